@@ -1,0 +1,60 @@
+include(GoogleTest)
+
+# kelvane_tests(<target> <sources> LIBRARIES <libraries>): a GoogleTest program whose tests CTest runs
+# one by one, each in a process of its own.
+function(kelvane_tests target)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES")
+    add_executable(${target} ${arg_UNPARSED_ARGUMENTS})
+    target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock GTest::gtest_main)
+    gtest_discover_tests(${target}
+        DISCOVERY_MODE PRE_TEST
+        DISCOVERY_TIMEOUT 60
+        PROPERTIES TIMEOUT 120 ENVIRONMENT LC_ALL=C.UTF-8)
+endfunction()
+
+# kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>]): the library of the folder
+# src/<layer>, made of every file in it. Three kinds of files are set apart:
+#   *_test.cpp    become the program <layer>_test
+#   *_helper.cpp  become a program each, which tests start as HELPERS "/name_helper"
+#   main.cpp      belongs to the program in src/app
+function(kelvane_layer layer)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES")
+    foreach(used IN LISTS arg_USES)
+        if(NOT TARGET ${used})
+            message(FATAL_ERROR "The layer '${layer}' can't use '${used}': src/CMakeLists.txt doesn't list it before '${layer}'.")
+        endif()
+    endforeach()
+
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS *.h *.cpp)
+    set(sources ${files})
+    set(tests ${files})
+    set(helpers ${files})
+    list(FILTER sources EXCLUDE REGEX "(_test|_helper|/main)\\.cpp$")
+    list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+    list(FILTER helpers INCLUDE REGEX "_helper\\.cpp$")
+
+    # Includes are checked here, and again by the build before it compiles a changed file.
+    set(check ${PROJECT_SOURCE_DIR}/cmake/check_includes ${layer} ${arg_USES})
+    set(checked ${CMAKE_CURRENT_BINARY_DIR}/includes.checked)
+    execute_process(COMMAND ${check} COMMAND_ERROR_IS_FATAL ANY)
+    add_custom_command(OUTPUT ${checked} DEPENDS ${files} ${PROJECT_SOURCE_DIR}/cmake/check_includes
+        COMMAND ${check} COMMAND ${CMAKE_COMMAND} -E touch ${checked}
+        COMMENT "Checking the includes of ${layer}" VERBATIM)
+
+    add_library(${layer} STATIC ${sources} ${checked})
+    set_target_properties(${layer} PROPERTIES LINKER_LANGUAGE CXX)
+    # For "base/..." only: <net/if.h> must stay the system's.
+    target_compile_options(${layer} PUBLIC -iquote ${PROJECT_SOURCE_DIR}/src)
+    target_link_libraries(${layer} PUBLIC ${arg_USES} ${arg_LIBRARIES})
+
+    if(tests)
+        kelvane_tests(${layer}_test ${tests} LIBRARIES ${layer})
+        target_compile_definitions(${layer}_test PRIVATE HELPERS="${CMAKE_CURRENT_BINARY_DIR}")
+    endif()
+    foreach(file IN LISTS helpers)
+        cmake_path(GET file STEM name)
+        add_executable(${name} ${file})
+        target_link_libraries(${name} PRIVATE ${layer})
+        add_dependencies(${layer}_test ${name})
+    endforeach()
+endfunction()
