@@ -1,0 +1,215 @@
+#include "base/errors/log.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <sstream>
+#include <thread>
+#include <vector>
+
+#include "base/errors/exception.h"
+#include "base/errors/io_result.h"
+
+namespace base {
+namespace {
+
+class log_file : public testing::Test {
+protected:
+    void SetUp() override {
+        std::string name = (std::filesystem::temp_directory_path() / "log_XXXXXX").string();
+        folder_ = mkdtemp(name.data());
+        path_ = folder_ / "kelvane.trace";
+        log_set_file_path(path_.string());
+    }
+    void TearDown() override { std::filesystem::remove_all(folder_); }
+
+    std::vector<std::string> lines() const {
+        std::ifstream file(path_);
+        std::vector<std::string> found;
+        for (std::string line; std::getline(file, line);)
+            found.push_back(line);
+        return found;
+    }
+
+    std::filesystem::path folder_;
+    std::filesystem::path path_;
+    log_source_t log_{"resolver"};
+};
+
+TEST_F(log_file, holds_one_readable_line_for_each_record) {
+    log_set_role("global_settings");
+    log_context_id_set(12);
+    log_write_l4(log_, "no answer from %S in %u ms\nforged line", string_t("host"), 250);
+    log_context_id_set(0);
+    log_write_l6(log_, "%S", string_t(5000, 'x'));
+
+    const auto written = lines();
+    ASSERT_EQ(written.size(), 2u);
+    EXPECT_TRUE(std::regex_match(written[0],
+                                 std::regex("  error \\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d\\.\\d{3} "
+                                            "global_settings \\S+ +\\d+ +\\d+   12 "
+                                            " {24}resolver - no answer from host in 250 ms forged line")))
+        << written[0];
+    EXPECT_TRUE(written[1].ends_with(" - " + std::string(1023, 'x')));
+}
+
+TEST_F(log_file, holds_only_the_records_that_are_wanted) {
+    log_write_l7(log_, "below the threshold");
+    log_write_l9(log_, "not verbose");
+    log_source_t silent(log_);
+    silent.set_enabled(false);
+    log_write_l2(silent, "disabled");
+    log_set_switch(false);
+    log_write_l1(log_, "switched off, so the process lives");
+    log_set_switch(true);
+    EXPECT_EQ(lines().size(), 0u);
+
+    log_source_t verbose("v");
+    verbose.set_verbose(true);
+    log_write_l9(verbose, "verbose");
+    EXPECT_FALSE(log_source_t(verbose).is_verbose());
+    log_set_threshold(7);
+    log_write_l7(log_, "wanted");
+    log_set_threshold(6);
+    EXPECT_EQ(lines().size(), 2u);
+}
+
+TEST_F(log_file, dumps_at_most_the_first_128_bytes) {
+    const std::array<uint8_t, 300> data{0xAB, 0x01};
+    log_hex_dump(log_, std::span(data).first(20), "packet");
+    log_hex_dump(log_, data, "packet");
+    log_separator(log_);
+    const auto written = lines();
+    ASSERT_EQ(written.size(), 11u);
+    EXPECT_TRUE(written[0].ends_with("packet +000: ab 01 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "));
+    EXPECT_TRUE(written[1].ends_with("packet +016: 00 00 00 00 "));
+    EXPECT_TRUE(written[9].find("packet +112: ") != std::string::npos);
+    EXPECT_EQ(written[10].size(), 36u);
+}
+
+TEST_F(log_file, ends_the_process_after_a_failed_internal_check) {
+    EXPECT_EXIT(log_write_l1(log_, "queue %i is lost", 3), testing::KilledBySignal(SIGABRT), "");
+    ASSERT_EQ(lines().size(), 1u);
+    EXPECT_TRUE(lines()[0].ends_with("queue 3 is lost"));
+}
+
+TEST_F(log_file, goes_on_without_a_file) {
+    log_set_file_path("/nowhere/kelvane.trace");
+    testing::internal::CaptureStderr();
+    log_write_l1(log_, "can't be written");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "Could not create the logfile (2)\nLogging error.");
+}
+
+// Every record is whole, and what is left of each writer is its newest records without a gap.
+void expect_newest_records_without_gaps(const std::vector<std::string>& lines, int writers, int count) {
+    const std::regex record(".* (w\\d) .* - record (\\d+) end");
+    std::map<std::string, int> last;
+    for (size_t i = 1; i < lines.size(); ++i) { // the first one may have been cut
+        std::smatch match;
+        ASSERT_TRUE(std::regex_match(lines[i], match, record)) << i << ": " << lines[i];
+        const int number = std::stoi(match[2]);
+        const auto [previous, is_first] = last.try_emplace(match[1], number);
+        if (!is_first) {
+            ASSERT_EQ(number, ++previous->second) << match[1];
+        }
+    }
+    ASSERT_EQ(last.size(), static_cast<size_t>(writers));
+    for (const auto& [writer, number] : last)
+        EXPECT_EQ(number, count - 1) << writer;
+}
+
+TEST_F(log_file, is_shared_by_processes_and_keeps_their_newest_records) {
+    constexpr int writers = 3;
+    constexpr int count = 20000;
+    std::array<pid_t, writers> children;
+    for (int i = 0; i < writers; ++i) {
+        const std::string role = "w" + std::to_string(i);
+        children[i] = fork();
+        if (children[i] == 0) {
+            execl(HELPERS "/log_writer_helper",
+                  "writer",
+                  path_.c_str(),
+                  role.c_str(),
+                  std::to_string(count).c_str(),
+                  nullptr);
+            _exit(127);
+        }
+    }
+    for (const pid_t child : children) {
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_LE(std::filesystem::file_size(path_), 1048576u);
+    EXPECT_GE(std::filesystem::file_size(path_), 943719u);
+    expect_newest_records_without_gaps(lines(), writers, count);
+}
+
+TEST_F(log_file, is_shared_by_threads) {
+    constexpr int count = 5000;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int n = 0; n < count; ++n)
+                log_write_l6(log_, "%400i", n);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    const auto written = lines();
+    for (size_t i = 2; i < written.size(); ++i)
+        ASSERT_EQ(written[i].size(), written[1].size());
+}
+
+TEST(exception, tells_what_happened) {
+    const log_source_t log("codec");
+    const struct {
+        exception_t error;
+        const char* message;
+    } cases[] = {
+        {exception_t(), "An unknown error occurred."},
+        {exception_t(log, "no frame"), "codec: no frame"},
+        {invalid_argument_exception_t(), "An invalid argument was passed to a function."},
+        {invalid_argument_exception_t("index"), "An invalid argument was passed as parameter \"index\"."},
+        {null_pointer_exception_t(log), "Null pointer exception in codec"},
+        {unix_exception_t(13), "syscall failed (13)"},
+        {unix_exception_t(13, "mkdir"), "mkdir (13)"},
+        {file_io_exception_t(3u), "File error: io_file_not_found"},
+        {file_io_exception_t(99u), "File error: unknown"},
+        {file_io_exception_t("disk"), "File I/O error: disk"},
+        {strconv_exception_t("x", "bool"), "String conversion error: \"x\" -> bool"},
+        {key_not_found_exception_t(-7), "Key '-7' is not found"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(c.error.message(), c.message);
+}
+
+TEST(io_result, comes_from_system_errors) {
+    const std::pair<int, io_result_t> cases[] = {
+        {EACCES, io_access_denied},
+        {EROFS, io_access_denied},
+        {ENOENT, io_file_not_found},
+        {EAGAIN, io_file_busy},
+        {EEXIST, io_already_exists},
+        {ENOTEMPTY, io_unknown_error},
+        {95, io_not_implemented},
+        {ENAMETOOLONG, io_invalid_path},
+        {0, io_unknown_error},
+        {96, io_unknown_error},
+    };
+    for (const auto& [error, result] : cases)
+        EXPECT_EQ(errno_to_io_result(error), result) << error;
+    EXPECT_STREQ(io_result_name(15), "io_filename_too_long");
+    EXPECT_STREQ(io_result_name(16), "unknown");
+    EXPECT_STREQ(io_result_key(12), "kl.file_manager.error.unknown");
+}
+
+} // namespace
+} // namespace base

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/text/views.h"
+
+namespace base {
+
+// The forms in which a text is exchanged with the C library and the desktop.
+enum class code_unit_kind_t : uint32_t {
+    unit_narrow,     // UTF-8 bytes, taken as they are
+    unit_wide,       // 32-bit wide characters
+    unit_narrow_bom, // UTF-8 bytes, a leading byte-order mark is skipped
+};
+
+// The one text type of the system: a value holding UTF-8 bytes. It may hold NUL bytes; c_str() is never
+// null. Anything that only reads a text takes a char_view_t, to which a string_t converts by itself.
+class string_t {
+public:
+    static constexpr uint32_t not_found = UINT32_MAX;
+
+    string_t() = default;
+    string_t(const char* text) : text_(text ? text : "") {}
+    string_t(char_view_t text) : text_(text) {}
+    string_t(std::string text) : text_(std::move(text)) {}
+    explicit string_t(wide_view_t text);
+    string_t(uint32_t count, char fill) : text_(count, fill) {}
+
+    // A text given as raw units: size is in bytes, -1 stands for "up to the NUL". One NUL at the end of a
+    // sized range is not part of the text. Wide characters that are none become U+FFFD.
+    static string_t from_units(code_unit_kind_t kind, const void* source, int32_t size);
+
+    uint32_t length() const { return static_cast<uint32_t>(text_.size()); }
+    bool is_empty() const { return text_.empty(); }
+    const char* c_str() const { return text_.c_str(); }
+    operator char_view_t() const { return text_; }
+    char_view_t view() const { return text_; }
+    std::wstring wide() const; // malformed UTF-8 becomes U+FFFD
+    const char* begin() const { return text_.data(); }
+    const char* end() const { return text_.data() + text_.size(); }
+
+    // index may be the length, which gives the NUL behind the text; beyond it raises "idx".
+    char char_at(uint32_t index) const;
+
+    // Writes the text and a NUL into size bytes at destination, cut to fit, and returns 0. Without room it
+    // writes nothing and returns the bytes needed: ask first, allocate, ask again.
+    uint32_t to_units(code_unit_kind_t kind, void* destination, uint32_t size) const;
+
+    string_t& operator+=(char_view_t other) {
+        text_ += other;
+        return *this;
+    }
+    void append(char_view_t other) { text_ += other; }
+    void append(char c) { text_ += c; }
+    // The separator goes between: it is left out while this text is empty, but not for an empty piece.
+    void append_separated(char_view_t piece, char_view_t separator);
+    void reserve(uint32_t length) { text_.reserve(length); }
+    void clear() { text_.clear(); }
+    void wipe(); // clears a secret: its bytes are overwritten first
+    void swap(string_t& other) noexcept { text_.swap(other.text_); }
+
+    uint32_t find(char_view_t pattern, uint32_t start = 0) const;
+    // The last occurrence that begins at or after start.
+    uint32_t rfind(char_view_t pattern, uint32_t start = 0) const;
+    // Both are clamped to the text; a negative count means "to the end".
+    string_t substr(uint32_t start, int32_t count = -1) const;
+    bool starts_with(char_view_t prefix) const { return text_.starts_with(prefix); }
+    bool ends_with(char_view_t suffix) const { return text_.ends_with(suffix); }
+
+    void replace_char(char from, char to);
+    void replace_char_with_text(char from, char_view_t text);
+    void to_upper(); // character by character under the process locale
+    void to_lower();
+
+    // "*" stands for any run of bytes, "?" for exactly one; the whole text must match.
+    bool wildcard_match(char_view_t pattern) const;
+
+    // 1 and 3 collate by locale, 2 ignores the case of ASCII letters, all else is byte order.
+    int compare_mode(const string_t& other, uint32_t mode) const;
+
+    friend bool operator==(const string_t& a, const string_t& b) { return a.text_ == b.text_; }
+    friend bool operator==(const string_t& a, char_view_t b) { return a.text_ == b; }
+    friend bool operator==(const string_t& a, const char* b) { return a.text_ == b; }
+    friend std::strong_ordering operator<=>(const string_t& a, const string_t& b) {
+        return a.text_ <=> b.text_;
+    }
+    friend std::strong_ordering operator<=>(const string_t& a, char_view_t b) { return a.view() <=> b; }
+    friend std::strong_ordering operator<=>(const string_t& a, const char* b) { return a.text_ <=> b; }
+
+    friend string_t operator+(string_t a, const string_t& b) { return std::move(a += b); }
+    friend string_t operator+(string_t a, char_view_t b) { return std::move(a += b); }
+    friend string_t operator+(string_t a, const char* b) { return std::move(a += b); }
+    friend string_t operator+(const char* a, const string_t& b) { return string_t(a) += b; }
+    friend string_t operator+(char_view_t a, const string_t& b) { return string_t(a) += b; }
+
+private:
+    std::string text_;
+};
+
+inline const string_t empty_string;
+
+string_t string_quote(char_view_t text, char quote);
+
+} // namespace base
