@@ -1,7 +1,8 @@
 #include "base/errors/log.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
+#include <pthread.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -129,25 +130,34 @@ void expect_newest_records_without_gaps(const std::vector<std::string>& lines, i
 TEST_F(log_file, is_shared_by_processes_and_keeps_their_newest_records) {
     constexpr int writers = 3;
     constexpr int count = 20000;
+    // They stay in step, so that none ends long before the others push its records out.
+    void* const memory =
+        mmap(nullptr, sizeof(pthread_barrier_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    auto* const in_step = static_cast<pthread_barrier_t*>(memory);
+    pthread_barrierattr_t shared;
+    pthread_barrierattr_init(&shared);
+    pthread_barrierattr_setpshared(&shared, PTHREAD_PROCESS_SHARED);
+    pthread_barrier_init(in_step, &shared, writers);
+
     std::array<pid_t, writers> children;
     for (int i = 0; i < writers; ++i) {
-        const std::string role = "w" + std::to_string(i);
         children[i] = fork();
-        if (children[i] == 0) {
-            execl(HELPERS "/log_writer_helper",
-                  "writer",
-                  path_.c_str(),
-                  role.c_str(),
-                  std::to_string(count).c_str(),
-                  nullptr);
-            _exit(127);
+        if (children[i] != 0)
+            continue;
+        log_set_role(("w" + std::to_string(i)).c_str());
+        for (int n = 0; n < count; ++n) {
+            if (n % 1000 == 0)
+                pthread_barrier_wait(in_step);
+            log_write_l6(log_, "record %i end", n);
         }
+        _exit(0);
     }
     for (const pid_t child : children) {
         int status = 0;
         waitpid(child, &status, 0);
         EXPECT_EQ(status, 0);
     }
+    munmap(memory, sizeof(pthread_barrier_t));
     EXPECT_LE(std::filesystem::file_size(path_), 1048576u);
     EXPECT_GE(std::filesystem::file_size(path_), 943719u);
     expect_newest_records_without_gaps(lines(), writers, count);
