@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/containers/list.h"
+#include "base/net/address.h"
+#include "base/text/string.h"
+
+namespace base {
+
+// This computer, as its network sees it.
+
+struct network_interface_t {
+    int32_t index = 0; // the kernel's number of it
+    ipv4_t address;
+    mac_address_t hardware_address; // zero where it has none
+    ipv4_t netmask{255, 255, 255, 255};
+    string_t name;
+};
+
+// Every IPv4 address of every interface, down ones too, but not the loopback's. An interface with several
+// addresses is there several times. False, logged, and the list as it was where the system doesn't tell.
+bool network_interfaces_enumerate(list_t<network_interface_t>& out);
+
+string_t host_name_short(); // up to the first "."
+
+// "my-pc@kl": the short name and the product's prefix, in lower case. The name is left out unless it is made
+// of ASCII letters, digits, "-" and "_".
+string_t host_identity();
+
+} // namespace base

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/text/string.h"
+
+namespace base {
+
+// Numbers and times as the user interface shows them.
+
+// "36:00:05", or "36:00" without seconds. The hours go on beyond a day.
+string_t format_duration(uint64_t microseconds, bool with_seconds);
+string_t local_clock_text(); // "14:05"
+string_t local_time_stamp(); // "2024-02-29, 14:05"
+
+string_t format_thousands(uint32_t number); // "999999", but "1 000 000": connect IDs are read out to others
+
+string_t uuid_to_string(std::span<const uint8_t, 16> bytes); // 8-4-4-4-12 lower-case digits
+
+} // namespace base

@@ -1,0 +1,59 @@
+#include "base/text/display_text.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+#include <ctime>
+#include <numeric>
+#include <utility>
+
+namespace base {
+namespace {
+
+TEST(display_text, shows_durations_beyond_a_day) {
+    EXPECT_EQ(format_duration(90'061'000'000, true), "25:01:01");
+    EXPECT_EQ(format_duration(90'061'000'000, false), "25:01");
+    EXPECT_EQ(format_duration(999'999, true), "00:00:00");
+}
+
+TEST(display_text, groups_digits_from_a_million_on) {
+    const std::pair<uint32_t, const char*> cases[] = {
+        {0, "0"},
+        {999'999, "999999"},
+        {1'000'000, "1 000 000"},
+        {1'000'123'456, "1 000 123 456"},
+        {4'294'967'295, "4 294 967 295"},
+    };
+    for (const auto& [number, text] : cases)
+        EXPECT_EQ(format_thousands(number), text);
+}
+
+TEST(display_text, shows_the_local_time) {
+    setenv("TZ", "XXX-3:30", 1); // three and a half hours east
+    const auto now = [](const char* format) {
+        const std::time_t east = std::time(nullptr) + 12600;
+        std::array<char, 32> text;
+        std::strftime(text.data(), text.size(), format, std::gmtime(&east));
+        return string_t(text.data());
+    };
+    const std::pair<string_t (*)(), const char*> cases[] = {
+        {local_time_stamp, "%Y-%m-%d, %H:%M"},
+        {local_clock_text, "%H:%M"},
+    };
+    for (const auto& [shown, format] : cases) {
+        const string_t before = now(format), text = shown(), after = now(format);
+        EXPECT_TRUE(text == before || text == after) << text.c_str();
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
+TEST(display_text, shows_a_uuid_in_its_stored_order) {
+    std::array<uint8_t, 16> bytes;
+    std::iota(bytes.begin(), bytes.end(), uint8_t{0});
+    EXPECT_EQ(uuid_to_string(bytes), "00010203-0405-0607-0809-0a0b0c0d0e0f");
+}
+
+} // namespace
+} // namespace base
