@@ -1,0 +1,22 @@
+#pragma once
+
+#include "base/containers/callable.h"
+#include "base/errors/io_result.h"
+#include "base/text/string.h"
+
+namespace base {
+
+// Changes a file that other processes change too:
+//
+//   file_update(path, 0600, [&](const string_t& text) { return with_my_changes(text); });
+//
+// The call gets what the file holds now, "" where there was none, and no other update runs until its result
+// is saved. Readers need no lock. They, and whoever comes after a crash or on a full disk, find either the
+// whole old text or the whole new one.
+//
+// The file gets this mode, whichever it had, and keeps its owner. A link stays, and the file behind it
+// changes.
+fs_error_t file_update(const string_t& path, uint32_t mode,
+                       const callable_t<string_t(const string_t&)>& change);
+
+} // namespace base

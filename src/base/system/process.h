@@ -1,0 +1,47 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <optional>
+
+#include "base/containers/array.h"
+#include "base/system/user.h"
+#include "base/text/text_tools.h"
+
+namespace base {
+
+// Any process of this computer. Its number is used again some time after its end.
+struct process_handle_t {
+    int32_t pid = 0;   // 0 for none
+    uint64_t word = 0; // always 0 here, and part of the handle wherever processes exchange it
+
+    bool is_set() const { return pid != 0 || word != 0; }
+    bool is_alive() const;  // counts one that has ended until its parent has taken note of that
+    bool terminate() const; // asks it to end; false where it can't be asked
+
+    friend bool operator==(const process_handle_t&, const process_handle_t&) = default;
+};
+
+// Where the running program lies, to start it again in another role.
+struct exe_location_t {
+    string_t directory;
+    string_t file;
+    string_t path;
+};
+exe_location_t exe_location();
+
+string_t find_program(const string_t& name); // its path, by PATH; "" where there is none
+
+// A program to start. It gets this process's standard descriptors and no other, and no signal settings.
+struct program_t {
+    string_array_t arguments = {};                  // the first is the program itself, a path or a name
+    std::optional<string_array_t> environment = {}; // "NAME=value"; this process's own where there is none
+    std::optional<user_account_t> user = {};        // it runs as this user, in their groups
+    bool is_new_session = false;                    // outlives the terminal
+};
+
+// Returns when the program runs, with an empty handle where it doesn't. The caller waits for its end, or lets
+// a handler of SIGCHLD do so.
+process_handle_t process_start(const program_t& program);
+
+} // namespace base

@@ -1,0 +1,151 @@
+#include "base/system/process.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "base/files/file_system.h"
+#include "base/files/test_support.h"
+#include "base/threads/waitable.h"
+
+namespace base {
+namespace {
+
+int exit_status(const process_handle_t& process) {
+    int status = 0;
+    EXPECT_EQ(waitpid(process.pid, &status, 0), process.pid);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+// What the shell script prints.
+std::string output_of(const string_t& script, program_t program = {}) {
+    const scratch_dir_t directory;
+    chmod(directory.path().c_str(), 0777);
+    program.arguments = {"/bin/sh", "-c", "(" + script + ") > " + (directory / "out")};
+    const process_handle_t process = process_start(program);
+    EXPECT_TRUE(process.is_set());
+    EXPECT_EQ(exit_status(process), 0);
+    return read_file(directory / "out");
+}
+
+TEST(process, is_alive_until_its_end) {
+    EXPECT_TRUE(process_handle_t{getpid()}.is_alive());
+    EXPECT_TRUE(process_handle_t{1}.is_alive()); // also another user's
+    EXPECT_FALSE(process_handle_t().is_alive());
+    EXPECT_FALSE(process_handle_t().terminate());
+    EXPECT_FALSE(process_handle_t{-1}.is_alive()); // the system takes it for all processes
+
+    const process_handle_t process = process_start({.arguments = {"sleep", "100"}});
+    EXPECT_TRUE(process.is_alive());
+    EXPECT_TRUE(process.terminate());
+    EXPECT_EQ(exit_status(process), 128 + SIGTERM);
+    EXPECT_FALSE(process.is_alive());
+}
+
+TEST(process, knows_where_its_program_is) {
+    const exe_location_t location = exe_location();
+    const std::filesystem::path program = std::filesystem::canonical("/proc/self/exe");
+    EXPECT_EQ(location.path, program.c_str());
+    EXPECT_EQ(location.directory, program.parent_path().c_str());
+    EXPECT_EQ(location.file, program.filename().c_str());
+}
+
+TEST(process, finds_programs_by_path) {
+    const scratch_dir_t directory;
+    make_dirs(directory.path(), "a", "tool"); // a directory is no program
+    make_dir(directory / "b");
+    write_file(directory / "b/tool", "");
+    write_file(directory / "a/text", "");
+    chmod((directory / "b/tool").c_str(), 0755);
+    const string_t old = std::getenv("PATH");
+    setenv("PATH", ("::" + (directory / "a") + ":" + (directory / "b")).c_str(), 1);
+    EXPECT_EQ(find_program("tool"), directory / "b/tool");
+    EXPECT_EQ(find_program("text"), "");
+    EXPECT_EQ(find_program(directory / "b/tool"), directory / "b/tool");
+    EXPECT_EQ(find_program(directory / "a/tool"), "");
+    setenv("PATH", old.c_str(), 1);
+}
+
+TEST(process, reports_a_program_that_does_not_start) {
+    const scratch_dir_t directory;
+    write_file(directory / "broken", "#!/no/such/interpreter\n");
+    chmod((directory / "broken").c_str(), 0755);
+    for (const string_t& program : {string_t("no_such_program"), directory / "broken"})
+        EXPECT_FALSE(process_start({.arguments = {program}}).is_set()) << program.c_str();
+    EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1); // and leaves no dead child behind
+}
+
+TEST(process, gets_only_what_it_should) {
+    const fd_handle_t leaked(open("/dev/null", O_RDONLY)); // without O_CLOEXEC, as some libraries do
+    EXPECT_EQ(output_of("ls /proc/$$/fd"), "0\n1\n2\n");
+
+    setenv("INHERITED", "yes", 1);
+    EXPECT_EQ(output_of("echo $INHERITED $OWN"), "yes\n");
+    program_t program;
+    program.environment = {"OWN=a b"};
+    EXPECT_EQ(output_of("echo $INHERITED $OWN", program), "a b\n");
+
+    // "SIGPIPE is ignored and SIGTERM blocked" holds for this process only.
+    signal(SIGPIPE, SIG_IGN);
+    sigset_t blocked, before;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &blocked, &before);
+    EXPECT_EQ(output_of("grep -E 'Sig(Blk|Ign)' /proc/$$/status"),
+              "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
+    sigset_t after;
+    pthread_sigmask(SIG_SETMASK, &before, &after);
+    EXPECT_EQ(sigismember(&after, SIGTERM), 1);
+    signal(SIGPIPE, SIG_DFL);
+}
+
+TEST(process, may_lead_a_session_of_its_own) {
+    const string_t is_leader = "test $$ = $(cut -d' ' -f6 /proc/$$/stat) && echo yes || echo no";
+    EXPECT_EQ(output_of(is_leader), "no\n");
+    program_t program;
+    program.is_new_session = true;
+    EXPECT_EQ(output_of(is_leader, program), "yes\n");
+}
+
+TEST(process, may_run_as_another_user) {
+    const auto nobody = find_user(65534);
+    program_t program;
+    program.user = find_user(getuid());
+    EXPECT_EQ(output_of("id -u", program), std::to_string(getuid()) + "\n");
+    if (getuid() != 0 || !nobody)
+        GTEST_SKIP() << "only root can become another user";
+    program.user = nobody;
+    EXPECT_EQ(output_of("id -u; id -g; id -G", program),
+              "65534\n" + std::to_string(nobody->group_id) + "\n" + std::to_string(nobody->group_id) + "\n");
+}
+
+// The new process must not need a lock that some other thread held when it was made.
+TEST(process, starts_while_other_threads_allocate_and_log) {
+    std::atomic<bool> is_done = false;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&] {
+            while (!is_done)
+                setenv("BUSY", std::string(100, 'x').c_str(), 1); // takes the allocator's and its own lock
+        });
+    }
+    for (int i = 0; i < 20; ++i) {
+        const process_handle_t process = process_start({.arguments = {"/bin/true"}});
+        ASSERT_TRUE(process.is_set());
+        ASSERT_EQ(exit_status(process), 0);
+    }
+    is_done = true;
+    for (auto& thread : threads)
+        thread.join();
+}
+
+} // namespace
+} // namespace base

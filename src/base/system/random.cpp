@@ -1,0 +1,39 @@
+#include "base/system/random.h"
+
+#include <openssl/rand.h>
+
+#include <random>
+
+#include "base/errors/exception.h"
+
+namespace base {
+
+namespace {
+
+std::mt19937& generator() {
+    static thread_local std::mt19937 numbers{std::random_device()()};
+    return numbers;
+}
+
+} // namespace
+
+float random_unit() {
+    return static_cast<float>(generator()() >> 8) / (1u << 24);
+}
+
+uint32_t random_below(uint32_t n) {
+    return n == 0 ? 0 : std::uniform_int_distribution<uint32_t>(0, n - 1)(generator());
+}
+
+uint32_t random_between(uint32_t low, uint32_t high) {
+    return low + random_below(high - low);
+}
+
+uint64_t random_u64() {
+    uint64_t number;
+    if (RAND_bytes(reinterpret_cast<unsigned char*>(&number), sizeof(number)) != 1)
+        throw exception_t("There are no random numbers.");
+    return number;
+}
+
+} // namespace base

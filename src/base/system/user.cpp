@@ -1,0 +1,55 @@
+#include "base/system/user.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <utility>
+#include <vector>
+
+namespace base {
+
+namespace {
+
+callable_t<login_session_t()> login_session_source;
+
+} // namespace
+
+std::optional<user_account_t> find_user(uint32_t user_id) {
+    std::vector<char> texts(65536);
+    passwd entry;
+    passwd* found = nullptr;
+    if (getpwuid_r(user_id, &entry, texts.data(), texts.size(), &found) != 0 || !found)
+        return std::nullopt;
+    return user_account_t{entry.pw_uid, entry.pw_gid, entry.pw_name, entry.pw_dir};
+}
+
+string_t home_dir() {
+    const auto account = find_user(getuid());
+    return account ? account->home : string_t(std::getenv("HOME"));
+}
+
+string_t user_name_lookup() {
+    if (const auto account = find_user(getuid()))
+        return account->name;
+    const char* const name = std::getenv("USER");
+    return name ? name : "Unknown";
+}
+
+bool is_system_user() {
+    return getuid() >= 1 && getuid() <= 999;
+}
+
+string_t config_root_dir() {
+    return getuid() == 0 ? "/etc" : home_dir();
+}
+
+void login_session_source_set(callable_t<login_session_t()> source) {
+    login_session_source = std::move(source);
+}
+
+login_session_t active_login_session() {
+    return login_session_source ? login_session_source() : login_session_t{getuid(), getuid()};
+}
+
+} // namespace base
