@@ -1,0 +1,53 @@
+#include "actor/call_queue.h"
+
+#include <exception>
+#include <utility>
+
+#include "actor/fiber.h"
+
+namespace fiber {
+
+void call_queue_t::post(callable_t<void()> call) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (is_closed_)
+            return;
+        calls_.push_back(std::move(call));
+        if (calls_.size() > 1)
+            return; // whoever posted the first one wakes the thread
+    }
+    wakeup_.signal();
+}
+
+bool call_queue_t::is_empty() const {
+    const std::lock_guard guard(mutex_);
+    return calls_.empty();
+}
+
+std::vector<callable_t<void()>> call_queue_t::take() {
+    const std::lock_guard guard(mutex_);
+    return std::exchange(calls_, {});
+}
+
+void call_queue_t::close() {
+    std::vector<callable_t<void()>> dropped; // not under the lock: what they hold may post when it goes
+    const std::lock_guard guard(mutex_);
+    is_closed_ = true;
+    dropped.swap(calls_);
+}
+
+void call_guarded(const log_source_t& log, const callable_t<void()>& call) {
+    try {
+        call();
+    } catch (const quit_exception_t&) {
+        log_write_l6(log, "unwound");
+    } catch (const exception_t& exception) {
+        log_write_l4(log, "ended by an exception: %S", exception.message());
+    } catch (const std::exception& exception) {
+        log_write_l4(log, "ended by an exception: %s", exception.what());
+    } catch (...) {
+        log_write_l4(log, "ended by an unknown exception");
+    }
+}
+
+} // namespace fiber

@@ -1,0 +1,250 @@
+#include "actor/fiber.h"
+
+#include <algorithm>
+#include <atomic>
+#include <exception>
+#include <utility>
+
+#include "actor/call_queue.h"
+#include "actor/context.h"
+#include "actor/scheduler.h"
+#include "actor/timer.h"
+#include "actor/wait.h"
+
+namespace fiber {
+
+namespace {
+
+// Code that goes on after so many quits takes no notice of them, and is unwound by an exception.
+constexpr uint32_t max_ignored_quits = 1000;
+
+std::atomic<uint32_t> next_id = 1;
+thread_local fiber_t* current = nullptr;
+
+} // namespace
+
+fiber_t::fiber_t(scheduler_t& scheduler, callable_t<void()> entry, const fiber_t* parent)
+    : id_(next_id++), scheduler_(scheduler), calls_(scheduler.calls_), parent_(parent),
+      entry_(std::move(entry)),
+      context_(std::make_unique<context_t>([](void* self) { static_cast<fiber_t*>(self)->run(); }, this)) {}
+
+fiber_t::~fiber_t() {
+    if (state_ != state_t::finished)
+        log_write_l5(log_, "fiber %u is destroyed before it has finished", id_);
+}
+
+void fiber_t::run() {
+    state_ = state_t::running;
+    if (!is_ending_ && !scheduler_.is_closing_)
+        call_guarded(log_, entry_);
+    entry_ = nullptr; // what it holds goes before anyone hears of the end
+
+    for (const auto& watcher : std::exchange(watchers_, {}))
+        watcher->post(make_ref<quit_info_msg_t>(this));
+    while (!actors_.empty()) {
+        actor_t* const actor = actors_.front();
+        actors_.erase(actors_.begin());
+        actor->detach(*this);
+    }
+    quit_children();
+    clear_queue();
+    state_ = state_t::finished;
+    context_->exit_to(*scheduler_.context_);
+}
+
+void fiber_t::resume() {
+    log_context_id_set(static_cast<int32_t>(id_));
+    current = this;
+    scheduler_.context_->switch_to(*context_);
+    current = nullptr;
+    log_context_id_set(0);
+}
+
+void fiber_t::suspend() {
+    state_ = state_t::suspended;
+    context_->switch_to(*scheduler_.context_);
+    state_ = state_t::running;
+}
+
+void fiber_t::wake() {
+    if (state_ == state_t::suspended && !std::exchange(is_ready_, true))
+        scheduler_.ready_.push_back(this);
+}
+
+void fiber_t::post(ref_ptr<msg_t> message) {
+    if (!message)
+        return log_write_l1(log_, "a message is missing");
+    if (calls_->on_own_thread())
+        return enqueue(std::move(message));
+    calls_->post([self = ref_ptr(this), message = std::move(message)] { self->enqueue(ref_ptr(message)); });
+}
+
+void fiber_t::enqueue(ref_ptr<msg_t>&& message) {
+    if (state_ == state_t::finished)
+        return;
+    queue_.push_back(std::move(message));
+    if (!is_joining_)
+        wake();
+}
+
+void fiber_t::ask_to_end() {
+    clear_queue(); // or it would live on for every message that is left
+    enqueue(make_ref<quit_msg_t>());
+}
+
+void fiber_t::quit() {
+    if (state_ == state_t::finished || current == this)
+        return;
+    if (!calls_->on_own_thread())
+        return log_write_l1(log_, "fiber %u can't be ended from another thread", id_);
+
+    const ref_ptr<fiber_t> kept(this);
+    if (!std::exchange(is_ending_, true))
+        ask_to_end();
+    if (!current) { // then this thread has nothing better to do than to run the others
+        while (state_ != state_t::finished)
+            scheduler_.step();
+    } else if (state_ != state_t::finished) {
+        joiners_.push_back(current);
+        current->is_joining_ = true;
+        current->suspend();
+    }
+}
+
+void fiber_t::quit_children() {
+    while (const ref_ptr<fiber_t> child = scheduler_.find_child(*this))
+        child->quit();
+}
+
+void fiber_t::watch() {
+    fiber_t& watcher = calling_fiber();
+    if (state_ == state_t::finished)
+        watcher.post(make_ref<quit_info_msg_t>(this));
+    else if (std::ranges::find(watchers_, &watcher, &ref_ptr<fiber_t>::get) == watchers_.end())
+        watchers_.push_back(ref_ptr(&watcher));
+}
+
+ref_ptr<msg_t> fiber_t::try_receive(bool apply_handlers) {
+    while (!queue_.empty()) {
+        ref_ptr<msg_t> message = std::move(queue_.front());
+        queue_.pop_front();
+        for (size_t i = 0; apply_handlers && message && i < handlers_.size(); ++i) {
+            if (handlers_[i])
+                message = handlers_[i]->handle(std::move(message));
+        }
+        if (message)
+            return message;
+    }
+    return {};
+}
+
+ref_ptr<msg_t> fiber_t::receive(bool has_deadline) {
+    for (;;) {
+        // A quit may have been taken by a wait deep inside some work, whose caller goes on all the same. So
+        // it is repeated, but leaves time to say goodbye within a deadline.
+        if (scheduler_.is_closing_ || (quits_ && !has_deadline && queue_.empty()))
+            queue_.push_front(make_ref<quit_msg_t>());
+        while (queue_.empty())
+            suspend();
+        ref_ptr<msg_t> message = try_receive();
+        if (!message)
+            continue;
+        if (msg_cast<quit_msg_t>(*message)) {
+            ++quits_;
+            if ((quit_throws_ || quits_ > max_ignored_quits) && !std::uncaught_exceptions())
+                throw quit_exception_t();
+        }
+        return message;
+    }
+}
+
+// The messages that are set aside came before those of the queue.
+std::vector<ref_ptr<msg_t>> fiber_t::take_if(const callable_t<bool(const msg_t&)>& is_wanted) {
+    std::vector<ref_ptr<msg_t>> taken;
+    const auto take_from = [&](auto& messages) {
+        size_t place = 0;
+        std::erase_if(messages, [&](const ref_ptr<msg_t>& message) {
+            if (!is_wanted(*message))
+                return false;
+            taken.insert(taken.begin() + static_cast<std::ptrdiff_t>(place++), message);
+            return true;
+        });
+    };
+    take_from(queue_);
+    for (mailbox_t* mailbox = mailbox_; mailbox; mailbox = mailbox->outer_)
+        take_from(mailbox->messages_);
+    return taken;
+}
+
+std::vector<ref_ptr<msg_t>> fiber_t::take_notices(const sender_t& sender) {
+    return take_if([&](const msg_t& message) { return msg_cast<base_msg_t>(message, sender) != nullptr; });
+}
+
+void fiber_t::clear_queue() {
+    take_if([](const msg_t&) { return true; });
+}
+
+void fiber_t::add_handler(msg_handler_t& handler) {
+    handlers_.push_back(&handler);
+}
+
+void fiber_t::remove_handler(msg_handler_t& handler) {
+    const auto found = std::ranges::find(handlers_, &handler);
+    if (found != handlers_.end())
+        *found = nullptr; // one of the handlers may be running
+    while (!handlers_.empty() && !handlers_.back())
+        handlers_.pop_back();
+}
+
+void fiber_t::register_actor(actor_t& actor) {
+    if (std::ranges::find(actors_, &actor) == actors_.end())
+        actors_.push_back(&actor);
+}
+
+void fiber_t::unregister_actor(actor_t& actor) {
+    std::erase(actors_, &actor);
+}
+
+fiber_t* fiber_current() {
+    return current;
+}
+
+fiber_t& calling_fiber() {
+    if (!current) {
+        log_write_l1(log_source_t("fiber"), "only a fiber can do this");
+        throw invalid_state_exception_t();
+    }
+    return *current;
+}
+
+scheduler_t* thread_scheduler_get() {
+    return current ? &current->scheduler() : nullptr;
+}
+
+ref_ptr<fiber_t> fiber_create(scheduler_t& scheduler, callable_t<void()> entry) {
+    const auto fiber = make_ref<fiber_t>(scheduler, std::move(entry), nullptr);
+    scheduler.add_fiber(fiber);
+    return fiber;
+}
+
+ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry) {
+    const fiber_t& parent = calling_fiber();
+    const auto fiber = make_ref<fiber_t>(parent.scheduler(), std::move(entry), &parent);
+    parent.scheduler().add_fiber(fiber);
+    return fiber;
+}
+
+ref_ptr<msg_t> fiber_receive(on_quit_t on_quit) {
+    ref_ptr<msg_t> message = calling_fiber().receive(false);
+    if (on_quit == on_quit_t::give_nothing && msg_cast<quit_msg_t>(*message))
+        return {};
+    return message;
+}
+
+fiber_quit_guard_t::~fiber_quit_guard_t() {
+    if (fiber_)
+        fiber_->quit();
+    fiber_ = nullptr;
+}
+
+} // namespace fiber

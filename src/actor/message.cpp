@@ -1,0 +1,21 @@
+#include "actor/message.h"
+
+#include <atomic>
+
+namespace fiber {
+
+uint32_t msg_type_id_next() {
+    static std::atomic<uint32_t> next = 1;
+    return next++;
+}
+
+uint32_t msg_t::type_id() {
+    static const uint32_t id = msg_type_id_next();
+    return id;
+}
+
+const char* msg_type_name(const ref_ptr<msg_t>& message) {
+    return message ? message->type_name() : "[null]";
+}
+
+} // namespace fiber
