@@ -1,0 +1,187 @@
+#include "config/app_paths.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <fstream>
+#include <optional>
+#include <utility>
+
+#include "base/errors/log.h"
+#include "base/files/directories.h"
+#include "base/files/file_system.h"
+#include "base/files/paths.h"
+#include "base/system/program.h"
+#include "base/system/user.h"
+#include "base/threads/waitable.h"
+#include "config/old_config.h"
+
+namespace base {
+
+namespace {
+
+constexpr uint32_t secret_mode = 0600;
+constexpr uint32_t public_mode = 0644;
+
+constexpr struct {
+    const char* name;
+    uint32_t mode;
+} config_files[] = {
+    {"service.conf", secret_mode}, {"system.conf", public_mode}, {"connection_trace.txt", public_mode}};
+
+constexpr const char* log_source = "app_paths";
+
+bool make_public_dir(const string_t& path) {
+    return mkdir(path.c_str(), 0755) == 0 || (errno == EEXIST && chmod(path.c_str(), 0755) == 0);
+}
+
+// Root may come first in a user's session. What it makes there is the user's, who couldn't write it
+// otherwise.
+void give(const fd_handle_t& made, const std::optional<user_account_t>& user) {
+    if (made.is_valid() && user && geteuid() == 0 && fchown(made.fd(), user->user_id, user->group_id) != 0)
+        log_write_l5(log_source, "%S doesn't get the own files (%i)", user->name, errno);
+}
+
+bool make_users_dir(const string_t& path, uint32_t mode, const std::optional<user_account_t>& user) {
+    if (mkdir(path.c_str(), mode) != 0)
+        return errno == EEXIST;
+    give(fd_handle_t(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)), user);
+    return true;
+}
+
+void make_users_file(const string_t& path, uint32_t mode, const std::optional<user_account_t>& user) {
+    give(fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode)), user);
+}
+
+// Whether this process can use the settings there. A file that is missing is made; where it can only read,
+// the secrets aren't for it.
+bool config_files_prepare(const string_t& directory, bool is_read_only,
+                          const std::optional<user_account_t>& user) {
+    for (const auto& [name, mode] : config_files) {
+        const string_t path = path_join(directory, name);
+        if (is_read_only && mode == secret_mode)
+            continue;
+        if (!is_read_only) {
+            make_users_file(path, mode, user);
+            fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
+        }
+        const int flags = is_read_only ? O_RDONLY : O_RDWR | O_CREAT;
+        if (!fd_handle_t(open(path.c_str(), flags | O_CLOEXEC, mode)).is_valid())
+            return false;
+    }
+    return true;
+}
+
+bool is_usable_dir(const string_t& path) {
+    return path_is_dir(path) && path_is_rw_for_user(path);
+}
+
+// Those that the user's desktop names in lines like XDG_DESKTOP_DIR="$HOME/Desktop", or else our own.
+void find_user_folders(const string_t& home, const std::optional<user_account_t>& user, directories_t& out) {
+    constexpr std::pair<char_view_t, string_t directories_t::*> folders[] = {
+        {"XDG_DESKTOP_DIR=", &directories_t::desktop},
+        {"XDG_DOWNLOAD_DIR=", &directories_t::download},
+        {"XDG_DOCUMENTS_DIR=", &directories_t::documents},
+        {"XDG_PICTURES_DIR=", &directories_t::pictures},
+        {"XDG_VIDEOS_DIR=", &directories_t::videos},
+    };
+    std::ifstream file((home + "/.config/user-dirs.dirs").c_str());
+    for (std::string line; std::getline(file, line);) {
+        for (const auto& [start, folder] : folders) {
+            if (!line.starts_with(start))
+                continue;
+            // The quotes go first: a name with blanks is expanded word by word.
+            const string_t quoted = line.substr(start.size());
+            const string_t path = shell_expand_words(string_strip_enclosing(quoted, '"'));
+            if (is_usable_dir(path))
+                out.*folder = path;
+        }
+    }
+
+    for (const string_t& path : {home + "/Desktop", home + "/desktop"}) {
+        if (out.desktop.is_empty() && is_usable_dir(path))
+            out.desktop = path;
+    }
+    if (out.download.is_empty()) {
+        out.download = path_join(out.user_config, "incoming");
+        make_users_dir(out.download, 0700, user);
+    }
+    const auto fill = [](string_t& folder, const string_t& other) {
+        if (folder.is_empty())
+            folder = other;
+    };
+    fill(out.desktop, home);
+    fill(out.pictures, out.desktop);
+    fill(out.documents, out.user_config);
+    fill(out.videos, out.user_config);
+}
+
+} // namespace
+
+string_t own_dir(const string_t& home) {
+    return home + "/." + program_name();
+}
+
+bool app_paths_init(process_mode_t mode, bool is_system_wide) {
+    const bool is_service = mode == process_mode_t::service;
+    const auto desktop_user = find_user(active_login_session().user_id);
+    const auto owner = is_service ? find_user(0) : desktop_user;
+    const string_t home = owner ? owner->home : string_t(std::getenv("HOME"));
+    if (home.is_empty())
+        log_write_l4(log_source, "There is no home directory");
+
+    directories_t found;
+    found.user_config = own_dir(home);
+    found.desktop_user_config =
+        desktop_user && !desktop_user->home.is_empty() ? own_dir(desktop_user->home) : "/tmp";
+    found.system_config = is_system_wide ? string_t("/etc/") + program_name() : found.user_config;
+    found.config = is_service ? found.system_config : found.user_config;
+
+    if (!is_service) {
+        if (!make_users_dir(found.user_config, 0755, owner)) {
+            log_write_l4(log_source, "%S can't be made (%i)", found.user_config, errno);
+            if (mode != process_mode_t::backend)
+                return false;
+        }
+        make_users_file(path_join(found.user_config, "user.conf"), secret_mode, owner);
+    } else {
+        const bool is_new = !path_is_dir(found.system_config);
+        make_public_dir(found.system_config);
+        if (is_new)
+            take_over_old_config(desktop_user, found.system_config);
+    }
+    const bool is_read_only = is_system_wide && !is_service;
+    if (!config_files_prepare(found.system_config, is_read_only, owner) &&
+        (is_read_only || !make_public_dir(found.system_config) ||
+         !config_files_prepare(found.system_config, false, owner))) {
+        log_write_l4(log_source, "The settings in %S can't be used (%i)", found.system_config, errno);
+        return false;
+    }
+
+    if (!is_service)
+        find_user_folders(home, owner, found);
+    found.temp = is_usable_dir("/tmp") ? "/tmp" : found.user_config;
+    log_write_l6(log_source, "The settings are in %S and %S", found.user_config, found.system_config);
+    dirs_setup(std::move(found));
+    return true;
+}
+
+void trace_dir_init(process_mode_t mode) {
+    const auto can_hold_trace = [](const string_t& directory) {
+        const string_t path = path_join(directory, string_format("%s.trace", program_name()));
+        return fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, public_mode)).is_valid();
+    };
+    string_t directory = "/var/log";
+    if (mode != process_mode_t::service || !can_hold_trace(directory)) {
+        const string_t home = home_dir();
+        directory = own_dir(home.is_empty() ? "/tmp" : home);
+        mkdir(directory.c_str(), 0755);
+        can_hold_trace(directory); // makes it with its mode; without it the process runs untraced
+    }
+    trace_dir_set(directory);
+}
+
+} // namespace base

@@ -1,0 +1,65 @@
+#include "config/config_upgrade.h"
+
+#include "base/text/parse.h"
+
+namespace base {
+
+namespace {
+
+constexpr const char* log_source = "config_upgrade";
+
+// One switch started recordings by themselves. Now each direction has its own, and the administrator too.
+void split_recording_autostart(config_store_t& store, layer_id_t layer, char_view_t key,
+                               char_view_t direction) {
+    constexpr char_view_t common = "kl.recording.auto_start";
+    if (store.has_writable_value(key) ||
+        (!store.has_writable_value(common) && !store.has_writable_value(direction)))
+        return;
+    const auto starts = store.read_bool(common), records = store.read_bool(direction);
+    if (starts && records)
+        store.write(layer, key, *starts && *records ? "1" : "0");
+    else
+        log_write_l4(log_source, "%S or %S is neither true nor false", common, direction);
+}
+
+// Before, the default profile also decided what the clipboard of this computer's own windows gives away.
+void upgrade_clipboard_policy(config_store_t& store, const profile_upgrade_t& profiles) {
+    constexpr char_view_t version_key = "kl.security.frontend_clipboard_version";
+    const auto stored = store.read(version_key);
+    uint32_t version = 0;
+    if (!stored || !string_parse_uint32(stored->text, version)) {
+        log_write_l4(log_source, "%S is no number", version_key);
+        return;
+    }
+    if (version != 0)
+        return;
+    if (const auto granted = profiles.default_clipboard(store)) {
+        store.write(layer_id_t::system, "kl.security.frontend_clipboard", granted->text ? "1" : "0");
+        store.write(layer_id_t::system, "kl.security.frontend_clipboard_files", granted->files ? "1" : "0");
+    }
+    store.write(layer_id_t::system, version_key, "1");
+}
+
+} // namespace
+
+void config_upgrade(config_store_t& store, const array_t<layer_id_t>& written,
+                    const profile_upgrade_t& profiles) {
+    const bool user = written.contains(layer_id_t::user);
+    const bool system = written.contains(layer_id_t::system);
+    const bool service = written.contains(layer_id_t::service);
+    if (user) {
+        split_recording_autostart(
+            store, layer_id_t::user, "kl.recording.auto_start.incoming", "kl.recording.incoming");
+        split_recording_autostart(
+            store, layer_id_t::user, "kl.recording.auto_start.outgoing", "kl.recording.outgoing");
+    }
+    if (user && system)
+        split_recording_autostart(
+            store, layer_id_t::system, "kl.recording.auto_start.incoming.admin", "kl.recording.incoming");
+    if (service && system)
+        profiles.resave(store);
+    if (system)
+        upgrade_clipboard_policy(store, profiles);
+}
+
+} // namespace base

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+
+#include "base/system/user.h"
+
+namespace base {
+
+// The first service of a system-wide installation copies the settings that a user's own installation had into
+// its new directory: those of the user at the screen, or else of the only one who has any.
+void take_over_old_config(const std::optional<user_account_t>& desktop_user, const string_t& directory);
+
+} // namespace base

@@ -1,0 +1,32 @@
+#include "config/retry_tracker.h"
+
+#include <gtest/gtest.h>
+
+namespace base {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+TEST(retry_tracker, makes_each_wait_longer_until_a_success) {
+    retry_tracker_t tracker;
+    auto now = retry_tracker_t::now();
+    EXPECT_FALSE(tracker.blocked(7, now));
+    for (const int wait : {1, 10, 20, 60, 300, 3600, 86400, 86400, 86400}) {
+        SCOPED_TRACE(wait);
+        tracker.failed(7, now);
+        EXPECT_TRUE(tracker.blocked(7, now));
+        EXPECT_TRUE(tracker.blocked(7, now + seconds(wait) - milliseconds(1)));
+        EXPECT_FALSE(tracker.blocked(8, now));
+        now += seconds(wait);
+        EXPECT_FALSE(tracker.blocked(7, now));
+    }
+    tracker.failed(7, now);
+    tracker.succeeded(7);
+    EXPECT_FALSE(tracker.blocked(7, now));
+    tracker.failed(7, now);
+    EXPECT_FALSE(tracker.blocked(7, now + seconds(1)));
+}
+
+} // namespace
+} // namespace base

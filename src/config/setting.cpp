@@ -1,0 +1,34 @@
+#include "config/setting.h"
+
+#include "base/bytes/encodings.h"
+#include "base/errors/exception.h"
+
+namespace base {
+
+static constexpr const char* log_source = "setting";
+
+string_t read_setting_text(const config_store_t& store, const string_t& key) {
+    const auto found = store.read(key);
+    if (!found)
+        log_write_l1(log_source, "no layer holds %S", key);
+    return found ? found->text : string_t();
+}
+
+void raise_malformed_setting(const string_t& key, const string_t& text, const char* type) {
+    const strconv_exception_t error(text, type);
+    log_write_l4(log_source, "%S: %S", key, error.message());
+    throw error;
+}
+
+blob_t config_read_blob(const config_store_t& store, char_view_t key) {
+    const auto found = store.read(key);
+    if (!found)
+        return {};
+    return found->text.is_empty() ? blob_alloc(0) : blob_from_hex(found->text);
+}
+
+bool config_write_blob(config_store_t& store, layer_id_t layer, char_view_t key, const blob_t& blob) {
+    return store.write(layer, key, blob.is_set() ? blob_to_hex(blob) : "");
+}
+
+} // namespace base

@@ -1,0 +1,101 @@
+#include "config/translations.h"
+
+#include <algorithm>
+
+#include "base/system/program.h"
+#include "base/text/ascii.h"
+#include "config/resources.h"
+
+namespace base {
+
+namespace {
+
+constexpr language_t all_languages[] = {
+    {"en", "English"},
+    {"bg", "Български"},
+    {"cs", "Čeština"},
+    {"da", "Dansk"},
+    {"de", "Deutsch"},
+    {"el", "Ελληνικά"},
+    {"et", "Eesti"},
+    {"es", "Español"},
+    {"fr", "Français"},
+    {"hr", "Hrvatski"},
+    {"it", "Italiano"},
+    {"lt", "Lietuvių"},
+    {"hu", "Magyar"},
+    {"nl", "Nederlands"},
+    {"no", "Norsk (bokmål)"},
+    {"pl", "Polski"},
+    {"pt-br", "Português (Brasil)"},
+    {"pt", "Português (Portugal)"},
+    {"ro", "Română"},
+    {"ru", "Русский"},
+    {"sk", "Slovenčina"},
+    {"fi", "Suomi"},
+    {"sv", "Svenska"},
+    {"tr", "Türkçe"},
+    {"uk", "Українська"},
+    {"ja", "日本語"},
+    {"zh", "简体中文"},
+    {"zh-cl", "繁體中文"},
+    {"ko", "한국어"},
+};
+
+constexpr const char* log_source = "translations";
+
+const language_t* find_language(char_view_t code) {
+    const auto* const found = std::ranges::find(all_languages, code, &language_t::code);
+    return found != std::end(all_languages) ? found : nullptr;
+}
+
+string_t normalized(const string_t& code) {
+    string_t locale = ascii_to_lower(code);
+    locale.replace_char('_', '-');
+    return locale;
+}
+
+const language_t* choose_language(string_t& locale) { // cuts a region that nobody knows
+    if (locale == "zh-hk" || locale == "zh-mo" || locale == "zh-tw")
+        return find_language("zh-cl");
+    const language_t* language = find_language(locale);
+    if (!language && locale.length() > 2) {
+        log_write_l6(
+            log_source, "There is no translation for %S, but maybe for its first two letters", locale);
+        locale = locale.substr(0, 2);
+        language = find_language(locale);
+    }
+    if (language)
+        return language;
+    log_write_l5(log_source, "There is no translation for %S", locale);
+    return all_languages;
+}
+
+char_view_t texts_of(const char* code) {
+    return embedded_resource(string_format("translations/%s.txt", code));
+}
+
+} // namespace
+
+std::span<const language_t> languages() {
+    return all_languages;
+}
+
+translations_t::translations_t(const string_t& code)
+    : french_units_(code == "fr"), locale_(normalized(code)), language_(choose_language(locale_)),
+      texts_(texts_of(language_->code), texts_of("en")), links_(embedded_resource("links.txt"), locale_) {}
+
+translations_t load_translations(config_store_t& store) {
+    const auto chosen = [&store] {
+        const auto value = store.read("kl.ui.lang");
+        return value ? value->text : string_t();
+    };
+    const auto is_automatic = store.read_bool("kl.ui.lang.auto");
+    if (!is_automatic)
+        log_write_l4(log_source, "kl.ui.lang.auto is neither true nor false, so it counts as true");
+    if (is_automatic.value_or(true) || chosen().is_empty())
+        store.write(layer_id_t::user, "kl.ui.lang", ui_language_from_env());
+    return translations_t(chosen());
+}
+
+} // namespace base

@@ -1,0 +1,74 @@
+#include "config/translations.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/files/test_support.h"
+
+namespace base {
+namespace {
+
+TEST(translations, find_the_nearest_language) {
+    const struct {
+        const char *wanted, *language, *locale;
+    } cases[] = {
+        {"de", "de", "de"},
+        {"pt_BR", "pt-br", "pt-br"},
+        {"pt_PT", "pt", "pt"},
+        {"en_US", "en", "en"},
+        {"FR", "fr", "fr"},
+        {"zh_TW", "zh-cl", "zh-tw"},
+        {"zh_HK", "zh-cl", "zh-hk"},
+        {"zh_MO", "zh-cl", "zh-mo"},
+        {"zh_CN", "zh", "zh"},
+        {"nb", "en", "nb"},
+        {"C", "en", "c"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.wanted);
+        const translations_t translations((string_t(c.wanted)));
+        EXPECT_STREQ(translations.language().code, c.language);
+        EXPECT_EQ(translations.translate_key("kl.abook.item.menu.connect"), "Connect");
+        EXPECT_EQ(translations.translate_key_hashed("kl.help.error.messages.href").to_text(),
+                  string_format("https://support.kelvane.com/%s/errors", c.locale));
+    }
+    EXPECT_TRUE(translations_t("fr").french_units());
+    EXPECT_FALSE(translations_t("FR").french_units());
+}
+
+TEST(translations, are_there_for_every_language) {
+    EXPECT_EQ(languages().size(), 29u);
+    for (const language_t& language : languages())
+        EXPECT_STREQ(translations_t(language.code).language().code, language.code);
+}
+
+TEST(translations, follow_the_settings_and_the_environment) {
+    const struct {
+        const char *environment, *automatic, *chosen, *language, *stored;
+    } cases[] = {
+        {"de_DE.UTF-8", "true", "", "de", "de"},
+        {"de_DE.UTF-8", "true", "fr", "de", "de"},
+        {"zh_TW.UTF-8", "1", "", "zh-cl", "zh-cl"},
+        {"pt_PT.UTF-8", "true", "", "pt", "pt"},
+        {"", "true", "fr", "en", "en"},
+        {"de_DE.UTF-8", "false", "", "de", "de"},
+        {"de_DE.UTF-8", "#0", "pt_BR", "pt-br", "pt_BR"},
+        {"de_DE.UTF-8", "yes", "fr", "de", "de"}, // as if the user hadn't changed it
+        {"de_DE.UTF-8", "", "fr", "de", "de"},
+    };
+    const scratch_dir_t scratch;
+    const string_t path = scratch / "user.conf";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(string_format("%s, %s, %s", c.environment, c.automatic, c.chosen).view());
+        setenv("LANG", c.environment, 1);
+        write_file(path, string_format("kl.ui.lang=%s\nkl.ui.lang.auto=%s\n", c.chosen, c.automatic).c_str());
+        config_store_t store;
+        store.add_file_layer(layer_id_t::user, path, 0600);
+        EXPECT_STREQ(load_translations(store).language().code, c.language);
+        EXPECT_EQ(store.read("kl.ui.lang", layer_id_t::user)->text, c.stored);
+    }
+}
+
+} // namespace
+} // namespace base
