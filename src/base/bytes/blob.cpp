@@ -1,7 +1,6 @@
 #include "base/bytes/blob.h"
 
 #include <algorithm>
-#include <cstring>
 #include <new>
 
 #include "base/errors/exception.h"
@@ -71,7 +70,8 @@ blob_t blob_from_string(const string_t& text, code_unit_kind_t kind) {
 }
 
 string_t string_from_blob(const blob_t& blob, code_unit_kind_t kind) {
-    return string_t::from_units(kind, blob.data(), static_cast<int32_t>(blob.size()));
+    const uint32_t size = std::min<uint32_t>(blob.size(), INT32_MAX); // a negative one means "up to the NUL"
+    return string_t::from_units(kind, blob.data(), static_cast<int32_t>(size));
 }
 
 } // namespace base

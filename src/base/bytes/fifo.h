@@ -21,6 +21,9 @@ public:
     static constexpr uint32_t max_capacity = 1u << 31;
 
     explicit byte_fifo_t(uint32_t capacity = initial_capacity);
+    byte_fifo_t(byte_fifo_t&& other) noexcept { swap(other); } // which is left empty and usable
+    byte_fifo_t& operator=(byte_fifo_t&& other) noexcept;
+    void swap(byte_fifo_t& other) noexcept;
 
     uint32_t size() const { return end_ - start_; }
     bool is_empty() const { return start_ == end_; }
@@ -28,7 +31,7 @@ public:
 
     // Room for n more bytes behind the unread ones; commit() then makes the bytes written there unread.
     // Past max_capacity it raises out_of_memory_exception_t and leaves the buffer as it was.
-    uint8_t* reserve(size_t n);
+    uint8_t* reserve(size_t n) { return n <= capacity_ - end_ ? data_.get() + end_ : make_room(n); }
     void commit(uint32_t n) { end_ += n; }
 
     void append(std::span<const uint8_t> bytes);
@@ -39,8 +42,10 @@ public:
     uint32_t set_size(uint32_t n);
 
 private:
+    uint8_t* make_room(size_t n);
+
     std::unique_ptr<uint8_t[]> data_;
-    uint32_t capacity_;
+    uint32_t capacity_ = 0;
     uint32_t start_ = 0;
     uint32_t end_ = 0;
 };

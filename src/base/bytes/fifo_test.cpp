@@ -49,5 +49,16 @@ TEST(byte_fifo, refuses_a_length_it_cannot_hold_and_stays_whole) {
     EXPECT_EQ(fifo.size(), 4096u);
 }
 
+TEST(byte_fifo, can_be_used_after_its_bytes_moved_on) {
+    byte_fifo_t first, second;
+    first.append(counted(10));
+    second.append(counted(3));
+    second = std::move(first);
+    EXPECT_EQ(second.size(), 10u);
+    EXPECT_TRUE(first.is_empty());
+    first.append(counted(5));
+    EXPECT_EQ(first.size(), 5u);
+}
+
 } // namespace
 } // namespace base

@@ -16,9 +16,12 @@ void byte_reader_t::read_bool(bool& out) {
     out = byte != 0;
 }
 
+void byte_reader_t::read_float(float& out) {
+    out = 0;
+    read_number(out);
+}
+
 void byte_reader_t::read_varint64(uint64_t& out) {
-    if (failed_)
-        return;
     uint64_t value = 0;
     for (uint32_t i = 0; i < remaining(); ++i) {
         const uint8_t group = current()[i];
@@ -61,18 +64,20 @@ std::span<const uint8_t> byte_reader_t::read_span(uint32_t count) {
     return take(count) ? std::span(current() - count, count) : std::span<const uint8_t>();
 }
 
-void byte_reader_t::read_blob(blob_t& out) {
+std::span<const uint8_t> byte_reader_t::read_counted() {
     uint32_t count = 0;
     read_u32(count);
-    const auto bytes = read_span(count);
+    return read_span(count);
+}
+
+void byte_reader_t::read_blob(blob_t& out) {
+    const auto bytes = read_counted();
     if (!failed_)
         out = blob_t(bytes);
 }
 
 void byte_reader_t::read_fifo(byte_fifo_t& out) {
-    uint32_t count = 0;
-    read_u32(count);
-    const auto bytes = read_span(count);
+    const auto bytes = read_counted();
     if (failed_)
         return;
     out.consume(out.size());

@@ -13,7 +13,8 @@ namespace base {
 
 // Reads what a byte_writer_t of the same order wrote, from bytes that it borrows and that a stranger may have
 // sent. A read that finds too few bytes marks the reader as failed, stays where it was and leaves its output
-// untouched; from then on no read does anything. So a record reads all its fields and asks failed() once.
+// untouched (a bool, a float or a signed varint becomes 0). From then on only varints are still read. So a
+// record reads all its fields and asks failed() once.
 class byte_reader_t {
 public:
     bool failed() const { return failed_; }
@@ -28,15 +29,27 @@ public:
     void read_i16(int16_t& out) { read_number(out); }
     void read_i32(int32_t& out) { read_number(out); }
     void read_i64(int64_t& out) { read_number(out); }
-    void read_float(float& out) { read_number(out); }
+    void read_float(float& out);
 
     void read_varint32(uint32_t& out);
     void read_varint64(uint64_t& out);
     void read_varint_i32(int32_t& out);
     void read_varint_i64(int64_t& out);
 
+    template <class T>
+    void read_number(T& out) { // the fixed-width ones above
+        if (!take(sizeof(T)))
+            return;
+        uint8_t bytes[sizeof(T)];
+        std::memcpy(bytes, current() - sizeof(T), sizeof(T));
+        if (sizeof(T) > 1 && swaps_)
+            std::reverse(bytes, bytes + sizeof(T));
+        std::memcpy(&out, bytes, sizeof(T));
+    }
+
     void read_bytes(std::span<uint8_t> out);
-    std::span<const uint8_t> read_span(uint32_t count); // borrowed, empty when they are too few
+    std::span<const uint8_t> read_span(uint32_t count); // borrowed; empty when there are too few
+    std::span<const uint8_t> read_counted();            // the same behind a u32 count
     void read_blob(blob_t& out);                        // u32 count, then the bytes, copied
     void read_fifo(byte_fifo_t& out);                   // replaces what the FIFO held
     void read_string(string_t& out);
@@ -69,16 +82,6 @@ private:
         }
         position_ += count;
         return true;
-    }
-    template <class T>
-    void read_number(T& out) {
-        if (!take(sizeof(T)))
-            return;
-        uint8_t bytes[sizeof(T)];
-        std::memcpy(bytes, current() - sizeof(T), sizeof(T));
-        if (sizeof(T) > 1 && swaps_)
-            std::reverse(bytes, bytes + sizeof(T));
-        std::memcpy(&out, bytes, sizeof(T));
     }
 
     std::span<const uint8_t> bytes_;

@@ -20,26 +20,25 @@ uint32_t byte_writer_t::write_varint64(uint64_t value) {
 }
 
 void byte_writer_t::write_blob(std::span<const uint8_t> bytes) {
-    if (bytes.size() > byte_fifo_t::max_capacity)
-        throw out_of_memory_exception_t();
+    fifo_.reserve(sizeof(uint32_t) + bytes.size()); // when that raises, no count is left behind
     write_u32(static_cast<uint32_t>(bytes.size()));
     write_bytes(bytes);
 }
 
 void byte_writer_t::write_string_sized(char_view_t text, uint32_t count_bits) {
-    if (count_bits != 8 && count_bits != 16 && count_bits != 32)
+    if (count_bits == 32)
+        return write_string(text);
+    if (count_bits != 8 && count_bits != 16)
         throw invalid_argument_exception_t("count_bits");
-    const size_t most = (uint64_t{1} << count_bits) - 1;
+    const size_t most = (1u << count_bits) - 1;
     if (text.size() > most) {
         log_write_l4(log_source_t("writer"), "a text of %u bytes is cut to %u", text.size(), most);
         text = utf8_cut(text, most);
     }
     if (count_bits == 8)
         write_u8(static_cast<uint8_t>(text.size()));
-    else if (count_bits == 16)
-        write_u16(static_cast<uint16_t>(text.size()));
     else
-        write_u32(static_cast<uint32_t>(text.size()));
+        write_u16(static_cast<uint16_t>(text.size()));
     write_bytes(bytes_of(text));
 }
 

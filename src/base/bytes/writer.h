@@ -34,11 +34,19 @@ public:
     void write_i64(int64_t value) { write_u64(static_cast<uint64_t>(value)); }
     void write_float(float value) { write_u32(std::bit_cast<uint32_t>(value)); }
 
+    template <class T>
+    void write_number(T value) {
+        uint8_t* const to = fifo_.reserve(sizeof(T));
+        std::memcpy(to, &value, sizeof(T));
+        if (sizeof(T) > 1 && swaps_)
+            std::reverse(to, to + sizeof(T));
+        fifo_.commit(sizeof(T));
+    }
+
     uint32_t write_varint32(uint32_t value) { return write_varint64(value); } // both return the bytes written
     uint32_t write_varint64(uint64_t value);
-    void write_varint_i32(int32_t value) {
-        write_varint32(static_cast<uint32_t>(value));
-    } // 5 bytes when negative
+    // Takes 5 bytes when it is negative.
+    void write_varint_i32(int32_t value) { write_varint32(static_cast<uint32_t>(value)); }
 
     void write_bytes(std::span<const uint8_t> bytes) { fifo_.append(bytes); } // no count
     void write_blob(std::span<const uint8_t> bytes);
@@ -54,15 +62,6 @@ protected:
     byte_writer_t(byte_fifo_t& fifo, std::endian order) : fifo_(fifo), swaps_(order != std::endian::native) {}
 
 private:
-    template <class T>
-    void write_number(T value) {
-        uint8_t* const to = fifo_.reserve(sizeof(T));
-        std::memcpy(to, &value, sizeof(T));
-        if (sizeof(T) > 1 && swaps_)
-            std::reverse(to, to + sizeof(T));
-        fifo_.commit(sizeof(T));
-    }
-
     byte_fifo_t& fifo_;
     const bool swaps_;
 };

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <zlib.h>
+
+#include <cstdint>
+#include <span>
+
+#include "base/bytes/fifo.h"
+#include "base/errors/log.h"
+
+namespace base {
+
+// Compresses one write after the other into a single zlib stream, which it appends to a FIFO. The receiver
+// can read everything up to the last flush.
+class deflate_stream_t {
+public:
+    explicit deflate_stream_t(byte_fifo_t& output); // lives longer than the stream
+    deflate_stream_t(const deflate_stream_t&) = delete;
+    deflate_stream_t& operator=(const deflate_stream_t&) = delete;
+    ~deflate_stream_t() { deflateEnd(&stream_); }
+
+    void write(std::span<const uint8_t> bytes);
+    void write_flush(std::span<const uint8_t> bytes,
+                     int flush_kind); // zlib's kinds; Z_FINISH ends the stream
+    void flush();
+    void flush_pending(); // only if something was written since the last flush()
+
+    void set_level(int level); // as zlib has them, at any time
+    void reset();              // what follows is a new stream
+
+private:
+    template <class Step>
+    void produce(Step step);
+
+    log_source_t log_{"deflate"};
+    byte_fifo_t& output_;
+    z_stream stream_ = {};
+    bool pending_ = false;
+};
+
+// Decompresses a zlib stream, of which more may arrive in its FIFO later.
+class inflate_stream_t {
+public:
+    inflate_stream_t();
+    explicit inflate_stream_t(byte_fifo_t& input) : inflate_stream_t() { set_input(input); }
+    inflate_stream_t(const inflate_stream_t&) = delete;
+    inflate_stream_t& operator=(const inflate_stream_t&) = delete;
+    ~inflate_stream_t() { inflateEnd(&stream_); }
+
+    void set_input(byte_fifo_t& input) { input_ = &input; }
+
+    // Fills `out` as far as the input goes, takes what it used from the FIFO, and returns how many bytes it
+    // filled. Malformed input gives 0 and stays where it is.
+    [[nodiscard]] uint32_t read(std::span<uint8_t> out);
+
+private:
+    log_source_t log_{"inflate"};
+    byte_fifo_t* input_ = nullptr;
+    z_stream stream_ = {};
+};
+
+} // namespace base

@@ -1,0 +1,105 @@
+#include "base/bytes/compression.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <string>
+
+#include "base/bytes/blob.h"
+#include "base/errors/exception.h"
+
+namespace base {
+namespace {
+
+// Words in random order: they compress, but not to nothing.
+std::string some_text(size_t size) {
+    std::mt19937 random(1);
+    std::string text;
+    while (text.size() < size)
+        text += std::to_string(random() % 5000) + (random() % 9 ? " " : "\n");
+    return text.substr(0, size);
+}
+
+// The value of a Python expression over `input`; both are bytes.
+std::string python(const std::string& expression, char_view_t input) {
+    std::string folder = (std::filesystem::temp_directory_path() / "zlib_XXXXXX").string();
+    EXPECT_NE(mkdtemp(folder.data()), nullptr);
+    std::ofstream(folder + "/in") << input;
+    const std::string program =
+        "import zlib; input = open('in', 'rb').read(); open('out', 'wb').write(" + expression + ")";
+    EXPECT_EQ(std::system(("cd " + folder + " && python3 -c \"" + program + "\"").c_str()), 0);
+    std::ifstream file(folder + "/out");
+    std::string value((std::istreambuf_iterator<char>(file)), {});
+    std::filesystem::remove_all(folder);
+    return value;
+}
+
+TEST(compression, is_read_by_another_zlib) {
+    const std::string text = some_text(600000);
+    byte_fifo_t fifo;
+    deflate_stream_t stream(fifo);
+    stream.write(bytes_of(char_view_t(text).substr(0, 1000)));
+    stream.flush();
+    EXPECT_TRUE(text_of(fifo.unread()).ends_with(char_view_t("\0\0\xff\xff", 4)));
+    EXPECT_EQ(python("zlib.decompressobj().decompress(input)", text_of(fifo.unread())), text.substr(0, 1000));
+
+    stream.write(bytes_of(char_view_t(text).substr(1000, 300000)));
+    stream.set_level(1); // with data in zlib that was written at another
+    stream.write(bytes_of(char_view_t(text).substr(301000)));
+    stream.flush();
+    EXPECT_EQ(python("zlib.decompressobj().decompress(input)", text_of(fifo.unread())), text);
+
+    fifo.consume(fifo.size());
+    stream.reset();
+    stream.write_flush(bytes_of(text), Z_FINISH);
+    EXPECT_GT(fifo.size(), 0x20000u); // so zlib was given room several times
+    EXPECT_EQ(python("zlib.decompress(input)", text_of(fifo.unread())), text);
+}
+
+TEST(compression, reads_another_zlib_as_its_bytes_arrive) {
+    const std::string text = some_text(100000);
+    const std::string packed =
+        python("(lambda c: c.compress(input) + c.flush(zlib.Z_SYNC_FLUSH))(zlib.compressobj(9))", text);
+    byte_fifo_t fifo;
+    inflate_stream_t stream(fifo);
+    std::string out(text.size() + 1, '?');
+    uint32_t size = 0;
+    for (size_t start = 0; start < packed.size(); start += 5000) {
+        fifo.append(bytes_of(char_view_t(packed).substr(start, 5000)));
+        size += stream.read({reinterpret_cast<uint8_t*>(out.data()) + size, out.size() - size});
+    }
+    EXPECT_EQ(out.substr(0, size), text);
+    EXPECT_TRUE(fifo.is_empty());
+}
+
+TEST(compression, flushes_only_what_was_written) {
+    byte_fifo_t fifo;
+    deflate_stream_t stream(fifo);
+    stream.write({});
+    stream.flush_pending();
+    EXPECT_TRUE(fifo.is_empty());
+    stream.write(bytes_of("x"));
+    stream.flush_pending();
+    const uint32_t size = fifo.size();
+    EXPECT_GT(size, 0u);
+    stream.flush_pending();
+    EXPECT_EQ(fifo.size(), size);
+}
+
+TEST(compression, gives_nothing_for_malformed_input) {
+    byte_fifo_t fifo;
+    fifo.append(bytes_of("this is no zlib stream"));
+    inflate_stream_t stream(fifo);
+    uint8_t out[10];
+    EXPECT_EQ(stream.read(out), 0u);
+    EXPECT_EQ(fifo.size(), 22u);
+    inflate_stream_t without_input;
+    EXPECT_THROW((void)without_input.read(out), invalid_state_exception_t);
+}
+
+} // namespace
+} // namespace base
