@@ -38,7 +38,8 @@ void call_queue_t::close() {
 
 void call_guarded(const log_source_t& log, const callable_t<void()>& call) {
     try {
-        call();
+        if (call)
+            call();
     } catch (const quit_exception_t&) {
         log_write_l6(log, "unwound");
     } catch (const exception_t& exception) {

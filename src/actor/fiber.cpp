@@ -222,14 +222,14 @@ scheduler_t* thread_scheduler_get() {
 }
 
 ref_ptr<fiber_t> fiber_create(scheduler_t& scheduler, callable_t<void()> entry) {
-    const auto fiber = make_ref<fiber_t>(scheduler, std::move(entry), nullptr);
+    auto fiber = make_ref<fiber_t>(scheduler, std::move(entry), nullptr);
     scheduler.add_fiber(fiber);
     return fiber;
 }
 
 ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry) {
     const fiber_t& parent = calling_fiber();
-    const auto fiber = make_ref<fiber_t>(parent.scheduler(), std::move(entry), &parent);
+    auto fiber = make_ref<fiber_t>(parent.scheduler(), std::move(entry), &parent);
     parent.scheduler().add_fiber(fiber);
     return fiber;
 }

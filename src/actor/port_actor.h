@@ -37,8 +37,7 @@ public:
     scheduler_t& scheduler() const { return scheduler_; }
 
 private:
-    // Reports from other threads reach the scheduler's thread later, where they find out whose they are by
-    // then.
+    // Where reports go. Those of other threads find out when they have reached the scheduler's thread.
     struct route_t {
         fiber_t* fiber = nullptr;
         std::vector<ref_ptr<msg_t>> pending;

@@ -52,19 +52,17 @@ uint32_t scheduler_t::run() {
 }
 
 void scheduler_t::end_fibers() {
-    if (fibers_.is_empty())
+    if (fibers_.is_empty() || is_closing_)
         return;
     log_write_l4(log_, "%u fibers have to be unwound", fibers_.count());
     is_closing_ = true;
     for (const auto& fiber : std::vector(fibers_.begin(), fibers_.end()))
         fiber->ask_to_end();
     run_fibers(time_to_end);
-    if (!fibers_.is_empty())
-        log_write_l4(log_, "%u fibers don't end", fibers_.count());
-    for (const auto& fiber : fibers_)
-        fiber->state_ = fiber_t::state_t::finished;
-    ready_.clear();
-    fibers_.clear();
+    for (const auto& fiber : fibers_) {
+        log_write_l4(log_, "fiber %u doesn't end", fiber->id());
+        fiber->state_ = fiber_t::state_t::finished; // nobody shall wait for it
+    }
 }
 
 void scheduler_t::step() {
@@ -217,8 +215,8 @@ bool scheduler_t::poll_modify(const waitable_t& object, uint32_t events, poller_
 }
 
 void scheduler_t::run_watches() {
-    const std::vector ready(poller_.ready().begin(),
-                            poller_.ready().end()); // a handler may lead to another wait
+    // A copy, because a handler may end a fiber, for which the loop goes on inside the call.
+    const std::vector ready(poller_.ready().begin(), poller_.ready().end());
     for (const poller_t::ready_t& object : ready) {
         const auto watch = watches_.find(object.object);
         if (watch == watches_.end() || watch->second.number != object.user_data || !*watch->second.handler)

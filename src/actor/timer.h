@@ -7,9 +7,8 @@
 
 namespace fiber {
 
-// What the two timers share. Each belongs to the fiber that binds it, which receives an expired_msg_t from it
-// when its time has come. Once it is cancelled or started again, no expiry of the earlier run arrives any
-// more.
+// What the two timers share. The fiber that binds a timer receives an expired_msg_t from it when the time has
+// come, but none for a run that was cancelled or started anew.
 class timer_base_t : public sender_t {
 public:
     void bind(); // to the calling fiber
@@ -37,8 +36,7 @@ public:
     void start(uint32_t ms) { timer_base_t::start(ms, make_ref<expired_msg_t>(this)); }
 };
 
-// The n-th start after a reset waits for base + n * step + factor^n seconds, n from 0, but never beyond the
-// maximum.
+// The n-th start after a reset waits for base + n * step + factor^n seconds, with n from 0, or the maximum.
 struct backoff_settings_t {
     uint32_t base_ms = 0;
     uint32_t step_s = 0;
