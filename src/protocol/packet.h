@@ -80,7 +80,7 @@ protected:
     using packet_t::packet_t;
 };
 
-// The base is a family's own where its records share more than this.
+// The base is packet_t, or what the records of a family have in common beyond it.
 template <class Self, uint8_t type, int revision = packet_info_t::no_revision, class Base = packet_t>
 class packet_class_t : public Base {
 public:

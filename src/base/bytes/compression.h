@@ -20,8 +20,8 @@ public:
     ~deflate_stream_t() { deflateEnd(&stream_); }
 
     void write(std::span<const uint8_t> bytes);
-    void write_flush(std::span<const uint8_t> bytes,
-                     int flush_kind); // zlib's kinds; Z_FINISH ends the stream
+    // With one of zlib's kinds; Z_FINISH ends the stream.
+    void write_flush(std::span<const uint8_t> bytes, int flush_kind);
     void flush();
     void flush_pending(); // only if something was written since the last flush()
 
