@@ -1,9 +1,9 @@
 #include "actor/call_queue.h"
 
-#include <exception>
 #include <utility>
 
 #include "actor/fiber.h"
+#include "base/errors/call_logged.h"
 
 namespace fiber {
 
@@ -37,18 +37,14 @@ void call_queue_t::close() {
 }
 
 void call_guarded(const log_source_t& log, const callable_t<void()>& call) {
-    try {
-        if (call)
-            call();
-    } catch (const quit_exception_t&) {
-        log_write_l6(log, "unwound");
-    } catch (const exception_t& exception) {
-        log_write_l4(log, "ended by an exception: %S", exception.message());
-    } catch (const std::exception& exception) {
-        log_write_l4(log, "ended by an exception: %s", exception.what());
-    } catch (...) {
-        log_write_l4(log, "ended by an unknown exception");
-    }
+    call_logged(log, [&] {
+        try {
+            if (call)
+                call();
+        } catch (const quit_exception_t&) {
+            log_write_l6(log, "unwound");
+        }
+    });
 }
 
 } // namespace fiber

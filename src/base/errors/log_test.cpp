@@ -16,6 +16,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/errors/call_logged.h"
 #include "base/errors/exception.h"
 #include "base/errors/io_result.h"
 
@@ -60,6 +61,18 @@ TEST_F(log_file, holds_one_readable_line_for_each_record) {
                                             " {24}resolver - no answer from host in 250 ms forged line")))
         << written[0];
     EXPECT_TRUE(written[1].ends_with(" - " + std::string(1023, 'x')));
+}
+
+TEST_F(log_file, holds_the_exceptions_that_leave_a_call) {
+    EXPECT_TRUE(call_logged(log_, [] {}));
+    EXPECT_FALSE(call_logged(log_, [] { throw out_of_memory_exception_t(); }));
+    EXPECT_FALSE(call_logged(log_, [] { throw std::runtime_error("not ours"); }));
+    EXPECT_FALSE(call_logged(log_, [] { throw parse_exception_t("outside the family"); }));
+    const auto written = lines();
+    ASSERT_EQ(written.size(), 3u);
+    EXPECT_TRUE(written[0].starts_with("  error "));
+    EXPECT_TRUE(written[0].ends_with("The program ran out of memory."));
+    EXPECT_TRUE(written[1].ends_with("not ours"));
 }
 
 TEST_F(log_file, holds_only_the_records_that_are_wanted) {

@@ -1,63 +1,36 @@
 #pragma once
 
-#include <memory>
+#include <mutex>
 #include <vector>
 
-#include "base/errors/log.h"
-#include "base/threads/locks.h"
+#include "base/containers/callable.h"
 #include "base/threads/waitable.h"
 
 namespace base {
 
-// What each worker of a pool is doing, so that a signal wakes the right one.
-class slot_table_t {
-public:
-    explicit slot_table_t(uint32_t count) : states_(count) {}
-
-    uint32_t count() const { return static_cast<uint32_t>(states_.size()); }
-    void set_idle(uint32_t slot) { set(slot, state_t::idle); }
-    void set_busy(uint32_t slot) { set(slot, state_t::busy); }
-    void mark(uint32_t slot, bool on) { set(slot, on ? state_t::marked : state_t::busy); }
-    bool is_marked(uint32_t slot) const;
-
-    // An idle worker where there is one, else preferably one that is in a marked section and will soon be
-    // back.
-    uint32_t pick() const;
-
-private:
-    enum class state_t : uint8_t { idle, busy, marked };
-    void set(uint32_t slot, state_t state);
-
-    mutable spinlock_t lock_;
-    std::vector<state_t> states_;
-};
-
-// Wakes a thread from any other. Signals add up to one until the waiter has taken them. Registered on a pool,
-// it has a slot for each worker, and a signal wakes one of them.
+// Wakes a thread from any other. Signals add up to one until the waiter has taken them.
 class event_t : public waitable_t {
 public:
     event_t();
 
     void signal();
+    bool reset(); // forgets a signal that nobody has taken; whether there was one
     wait_result_t wait() { return wait_for(0); }
     wait_result_t wait_for(uint32_t timeout_ms); // 0 waits without limit
 
-    int fd() const override { return fd_for(0); }
-    int fd_for(uint32_t slot) const override;
-    void acknowledge(uint32_t slot) override;
-    void set_slots(std::shared_ptr<slot_table_t> workers) override;
+    // With listeners, nobody is woken: each signal calls them, on the thread that gives it and under a lock,
+    // so they only hand it on. One that nobody has taken comes at once. They are removed by their bound
+    // object, and none is running any more when that returns.
+    void add_listener(callable_t<void()> listener);
+    void remove_listener(const void* bound_object);
+
+    int fd() const override { return wakeup_.fd(); }
+    void acknowledge(uint32_t /*slot*/) override { reset(); }
 
 private:
-    struct slot_t {
-        fd_handle_t wakeup;
-        bool is_signalled = false;
-    };
-    void add_slot();
-
-    log_source_t log_{"event"};
-    mutable mutex_t mutex_;
-    std::vector<slot_t> slots_; // never fewer than before: a thread may be waiting for any of them
-    std::shared_ptr<slot_table_t> workers_;
+    std::mutex mutex_; // keeps listeners and signals apart; who has been woken doesn't take it
+    fd_handle_t wakeup_;
+    std::vector<callable_t<void()>> listeners_;
 };
 
 } // namespace base

@@ -32,35 +32,22 @@ TEST(event, wakes_its_waiter_once_for_any_number_of_signals) {
     other.join();
 }
 
-TEST(event, keeps_a_pending_signal_when_it_gets_slots) {
+TEST(event, calls_its_listeners_instead_of_waking) {
     event_t event;
+    int first = 0, second = 0;
     event.signal();
-    const auto workers = std::make_shared<slot_table_t>(3);
-    event.set_slots(workers);
-    workers->set_busy(0);
-    event.signal(); // slot 1, the first idle one
-
-    for (const auto& [slot, expected] : {std::pair(0u, wait_result_t::signalled),
-                                         {1u, wait_result_t::signalled},
-                                         {2u, wait_result_t::timed_out}}) {
-        poller_t poller(slot);
-        poller.add(event, poll_read);
-        EXPECT_EQ(poller.wait(1), expected) << slot;
-    }
-}
-
-TEST(slot_table, picks_an_idle_worker_then_a_marked_one) {
-    slot_table_t workers(3);
-    workers.set_busy(0);
-    EXPECT_EQ(workers.pick(), 1u);
-    workers.set_busy(1);
-    workers.set_busy(2);
-    workers.mark(2, true);
-    EXPECT_EQ(workers.pick(), 2u);
-    workers.mark(2, false);
-    EXPECT_LT(workers.pick(), 3u);
-    workers.set_busy(3); // a worker that isn't in the table
-    EXPECT_FALSE(workers.is_marked(3));
+    event.add_listener({&first, [&] { ++first; }}); // gets the signal that nobody has taken
+    event.add_listener({&second, [&] { ++second; }});
+    event.signal();
+    event.signal();
+    EXPECT_EQ(event.wait_for(1), wait_result_t::timed_out);
+    event.remove_listener(&first);
+    event.signal();
+    event.remove_listener(&second);
+    event.signal();
+    EXPECT_EQ(event.wait(), wait_result_t::signalled);
+    EXPECT_EQ(first, 3);
+    EXPECT_EQ(second, 3);
 }
 
 TEST(poller, reports_what_is_ready_in_order) {

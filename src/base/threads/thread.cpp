@@ -12,6 +12,10 @@
 
 namespace base {
 
+namespace {
+thread_local const thread_t* current_thread = nullptr;
+}
+
 int32_t thread_t::start(const char* name) {
     if (is_running_)
         return 1;
@@ -21,6 +25,7 @@ int32_t thread_t::start(const char* name) {
     is_running_ = true;
     try {
         thread_ = std::thread([this, name, &started] {
+            current_thread = this;
             set_current_thread_name(name);
             started.post();
             entry_();
@@ -44,6 +49,10 @@ void thread_t::join() {
         return;
     }
     thread_.join();
+}
+
+bool thread_t::is_self() const {
+    return current_thread == this;
 }
 
 int32_t thread_t::set_priority(uint32_t kind) {

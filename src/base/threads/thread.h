@@ -22,7 +22,7 @@ public:
     int32_t start(const char* name);
     void join(); // returns when the entry has; nothing where no thread was started
     bool is_running() const { return is_running_; }
-    bool is_self() const { return thread_.get_id() == std::this_thread::get_id(); }
+    bool is_self() const; // whether the caller runs on it
 
     // 1 asks for priority 1 under the normal policy, 2 for real time; all else is normal. Returns 0 or the
     // system's error number.

@@ -1,17 +1,34 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <mutex>
 #include <utility>
+#include <vector>
 
 namespace base {
 
-class slot_table_t;
+// Which workers of a pool have nothing to do. Each has a slot, its number.
+class slot_table_t {
+public:
+    explicit slot_table_t(uint32_t count) : is_idle_(count ? count : 1) {}
+
+    uint32_t count() const { return static_cast<uint32_t>(is_idle_.size()); }
+    void set_idle(uint32_t slot, bool on);
+
+    // Wakes an idle worker, which counts as busy from then on. While all are busy, nothing happens.
+    void wake_one(const std::function<void(uint32_t slot)>& wake);
+
+private:
+    std::mutex mutex_;
+    std::vector<bool> is_idle_;
+};
 
 enum class wait_result_t : int32_t { signalled, timed_out, failed };
 
-// What a poller can watch: a descriptor, or an event that keeps one descriptor (a "slot") for each of several
-// threads that wait for it.
+// What a poller can watch: a descriptor, or an event that other processes signal and that keeps a descriptor
+// for each worker of a pool, so that a signal wakes only one.
 class waitable_t {
 public:
     virtual ~waitable_t() = default;
