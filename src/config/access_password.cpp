@@ -9,21 +9,14 @@ namespace {
 
 constexpr uint32_t salt_size = 16;
 
-bool write(config_store_t& store, std::initializer_list<config_entry_t> entries, const char* what) {
+bool write_secret(config_store_t& store, char_view_t key, char_view_t value) {
     static const log_source_t log("access_password");
-    const config_batch_t batch(store); // a digest never meets the salt of another one
-    for (const auto& [key, value] : entries) {
-        if (!store.write(layer_id_t::service, key, value)) {
-            log_write_l5(log, "%s: this process can't write service.conf", what);
-            return false;
-        }
+    if (!store.write(layer_id_t::service, key, value)) {
+        log_write_l5(log, "this process can't write %S", key);
+        return false;
     }
-    log_write_l6(log, "%s", what);
+    log_write_l6(log, "%S is %s", key, value.empty() ? "removed" : "set");
     return true;
-}
-
-bool write_password(config_store_t& store, const password_hash_t& password, const char* what) {
-    return write(store, {{"kl.vorlix.pwd_hash", password.hash}, {"kl.vorlix.pwd_salt", password.salt}}, what);
 }
 
 } // namespace
@@ -33,18 +26,25 @@ password_hash_t password_hash_texts(char_view_t password) {
     return {blob_to_hex(password_digest(password, salt)), blob_to_hex(salt)};
 }
 
+bool password_store(config_store_t& store, const password_keys_t& keys, const password_hash_t& password) {
+    const config_batch_t batch(store); // a hash never meets the salt of another one
+    if (!write_secret(store, keys.hash, password.hash) || !write_secret(store, keys.salt, password.salt))
+        return false;
+    store.write(layer_id_t::system, keys.hash, password.hash.is_empty() ? "" : "in service.conf");
+    store.write(layer_id_t::system, keys.salt, "");
+    return true;
+}
+
 bool access_password_set(config_store_t& store, char_view_t password) {
-    return !password.empty() &&
-           write_password(store, password_hash_texts(password), "The access password is set");
+    return !password.empty() && password_store(store, access_password_keys, password_hash_texts(password));
 }
 
 bool access_password_clear(config_store_t& store) {
-    return write_password(store, {}, "The access password is removed");
+    return password_store(store, access_password_keys, {});
 }
 
 bool token_salt_renew(config_store_t& store) {
-    return write(
-        store, {{"kl.vorlix.token_salt", blob_to_hex(random_blob(salt_size))}}, "The token salt is new");
+    return write_secret(store, "kl.vorlix.token_salt", blob_to_hex(random_blob(salt_size)));
 }
 
 } // namespace base

@@ -42,6 +42,21 @@ TEST(access_password, is_stored_as_a_salted_digest) {
     EXPECT_EQ(stored("kl.vorlix.pwd_salt"), "");
 }
 
+// Every user of the computer can read system.conf.
+TEST(access_password, only_its_existence_is_known_to_other_users) {
+    const scratch_dir_t scratch;
+    write_file(scratch / "system.conf", "kl.vorlix.pwd_salt=00112233445566778899aabbccddeeff\n");
+    config_store_t store;
+    store.add_file_layer(layer_id_t::system, scratch / "system.conf", 0644);
+    store.add_file_layer(layer_id_t::service, scratch / "service.conf", 0600);
+
+    ASSERT_TRUE(access_password_set(store, "password"));
+    EXPECT_EQ(read_file(scratch / "system.conf"),
+              "kl.vorlix.pwd_hash=in service.conf\nkl.vorlix.pwd_salt=\n");
+    ASSERT_TRUE(access_password_clear(store));
+    EXPECT_EQ(read_file(scratch / "system.conf"), "kl.vorlix.pwd_hash=\nkl.vorlix.pwd_salt=\n");
+}
+
 TEST(access_password, reports_that_it_was_not_stored) {
     config_store_t store; // such as a frontend's
     store.add_text_layer(layer_id_t::defaults, "kl.vorlix.pwd_hash=\n");

@@ -1,7 +1,5 @@
 #include "config/config_upgrade.h"
 
-#include "base/text/parse.h"
-
 namespace base {
 
 namespace {
@@ -25,13 +23,10 @@ void split_recording_autostart(config_store_t& store, layer_id_t layer, char_vie
 // Before, the default profile also decided what the clipboard of this computer's own windows gives away.
 void upgrade_clipboard_policy(config_store_t& store, const profile_upgrade_t& profiles) {
     constexpr char_view_t version_key = "kl.security.frontend_clipboard_version";
-    const auto stored = store.read(version_key);
-    uint32_t version = 0;
-    if (!stored || !string_parse_uint32(stored->text, version)) {
+    const auto version = store.read_uint32(version_key);
+    if (!version)
         log_write_l4(log_source, "%S is no number", version_key);
-        return;
-    }
-    if (version != 0)
+    if (version != 0u)
         return;
     if (const auto granted = profiles.default_clipboard(store)) {
         store.write(layer_id_t::system, "kl.security.frontend_clipboard", granted->text ? "1" : "0");

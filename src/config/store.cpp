@@ -108,6 +108,12 @@ std::optional<bool> config_store_t::read_bool(char_view_t key) const {
     return found && string_parse_bool(found->text, value) ? std::optional(value) : std::nullopt;
 }
 
+std::optional<uint32_t> config_store_t::read_uint32(char_view_t key) const {
+    const auto found = read(key);
+    uint32_t value = 0;
+    return found && string_parse_uint32(found->text, value) ? std::optional(value) : std::nullopt;
+}
+
 std::optional<config_value_t> config_store_t::read_scoped(char_view_t prefix, char_view_t scope,
                                                           char_view_t name) const {
     const string_t scoped = string_format("%S.%S.%S", prefix, scope, name);

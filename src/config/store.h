@@ -86,7 +86,9 @@ public:
     void set_layer_changed(callable_t<void(layer_id_t)> call);
 
     std::optional<config_value_t> read(char_view_t key, layer_id_t layer = layer_id_t::any) const;
-    std::optional<bool> read_bool(char_view_t key) const; // nothing, too, for a text that is no boolean
+    // Both give nothing, too, for a text that is none.
+    std::optional<bool> read_bool(char_view_t key) const;
+    std::optional<uint32_t> read_uint32(char_view_t key) const;
     // "prefix.scope.name", or else "prefix.name". The layers' rank comes first: the general key of a higher
     // layer hides the scoped one of a lower layer.
     std::optional<config_value_t> read_scoped(char_view_t prefix, char_view_t scope, char_view_t name) const;
