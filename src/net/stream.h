@@ -58,6 +58,17 @@ public:
 result_t stream_write_all(stream_t& stream, std::span<const uint8_t> bytes, deadline_t deadline = {});
 result_t stream_read_exact(stream_t& stream, std::span<uint8_t> buffer, deadline_t deadline = {});
 
+// For one notice of the stream, as in stream_wait_for<connect_msg_t>(*stream, deadline).
+template <class Notice>
+result_t stream_wait_for(const stream_t& stream, deadline_t deadline) {
+    const auto got = fiber::fiber_wait_for<Notice, close_msg_t, error_msg_t>(stream, deadline);
+    if (!got.message)
+        return got.timed_out ? result_timeout : result_quit;
+    if (const auto* const error = got.template as<error_msg_t>())
+        return error->result;
+    return got.template as<close_msg_t>() ? result_closed : result_success;
+}
+
 // Writes what the FIFO holds, or reads up to n bytes behind it, as far as the stream goes now.
 result_t stream_write_from_fifo(stream_t& stream, byte_fifo_t& fifo);
 result_t stream_read_into_fifo(stream_t& stream, byte_fifo_t& fifo, uint32_t n, uint32_t* count = nullptr);

@@ -83,8 +83,6 @@ struct record_t {
     }
 };
 
-thread_local size_t largest_allocation = 0;
-
 template <class Reader>
 bool read(record_t& record, std::span<const uint8_t> bytes, bool throws) {
     Reader reader(bytes);
@@ -128,16 +126,6 @@ const char* try_input(std::span<const uint8_t> input) {
             return fault;
     }
     return nullptr;
-}
-
-void watch_allocations() {
-    [[maybe_unused]] static const bool watches =
-        __sanitizer_install_malloc_and_free_hooks && __sanitizer_install_malloc_and_free_hooks(
-                                                         [](const volatile void*, size_t size) {
-                                                             largest_allocation =
-                                                                 std::max(largest_allocation, size);
-                                                         },
-                                                         [](const volatile void*) {});
 }
 
 TEST(record_io, survives_arbitrary_bytes) {

@@ -58,16 +58,7 @@ TEST(http_response, comes_from_tinyproxy) {
 TEST(http_response, comes_from_squid_with_challenges_in_one_field_and_in_several) {
     test_server_t proxy;
     proxy.write_file("passwords", "user:secret\n");
-    proxy.write_file("conf", "http_port " + proxy.address() + ":" + std::to_string(proxy.port()) + R"(
-pid_filename none
-access_log none
-cache_log stdio:cache.log
-cache deny all
-cache_mem 1 MB
-max_filedescriptors 256
-pinger_enable off
-visible_hostname proxy.test
-
+    ASSERT_TRUE(proxy.start_squid(R"(
 auth_param negotiate program /usr/lib/squid/ntlm_fake_auth
 auth_param ntlm program /usr/lib/squid/ntlm_fake_auth
 auth_param digest program /usr/lib/squid/digest_file_auth passwords
@@ -80,8 +71,7 @@ http_access deny !known
 acl joined browser joined
 reply_header_access Proxy-Authenticate deny joined
 reply_header_replace Proxy-Authenticate Negotiate, Digest realm="a \"b\", c", nonce="n", qop="auth,auth-int", Basic realm="d"
-)");
-    ASSERT_TRUE(proxy.start({"/usr/sbin/squid", "-N", "-f", "conf"}));
+)"));
 
     const http_response_t several = ask(proxy, "");
     EXPECT_EQ(several.status, 407u);

@@ -86,6 +86,25 @@ public:
         return testing::AssertionFailure() << command[0] << " doesn't answer:\n" << output.str();
     }
 
+    // A squid with these lines in its configuration. Several would meet in shared memory, so it has a name.
+    testing::AssertionResult start_squid(const std::string& rules) {
+        write_file("conf", "http_port " + address() + ":" + std::to_string(port()) + R"(
+pid_filename none
+access_log none
+cache_log stdio:cache.log
+cache deny all
+cache_mem 1 MB
+max_filedescriptors 256
+pinger_enable off
+visible_hostname proxy.test
+)" + rules);
+        const std::string name = "test" + std::to_string(getpid()) + "p" + std::to_string(port());
+        const auto result = start({"/usr/sbin/squid", "-N", "-n", name, "-f", "conf"});
+        for (const char* memory : {"metadata", "queues", "readers"}) // which it would leave behind
+            std::filesystem::remove("/dev/shm/" + name + "-cf__" + memory + ".shm");
+        return result;
+    }
+
     int connect() const { // a socket for the caller to close, or -1
         const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         if (::connect(connection, reinterpret_cast<const sockaddr*>(&address_), sizeof(address_)) == 0)

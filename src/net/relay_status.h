@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+
+#include "base/bytes/record_io.h"
+#include "base/containers/array.h"
+#include "base/containers/list.h"
+#include "base/errors/result.h"
+#include "base/text/text_tools.h"
+#include "net/proxy_address.h"
+
+namespace vorlix {
+
+enum class relay_state_t : uint32_t { idle, connecting, waiting, failed, connected };
+
+// How far this computer has come with its connection to the relay network, as the user sees it.
+struct relay_status_t {
+    struct attempt_t {
+        string_t method;
+        result_t result;
+
+        void fields(record_io_t& io) { io.string(method).result(result); }
+        friend bool operator==(const attempt_t&, const attempt_t&) = default;
+    };
+
+    relay_state_t state = relay_state_t::idle;
+    bool proxy_search_pending = false;
+    string_t step; // the name of the current step, and its text for the user
+    string_t text;
+    uint32_t waits = 0;     // pauses between passes so far
+    string_array_t methods; // in the order of their trial
+    string_array_t targets;
+    array_t<proxy_address_t> proxies;
+    list_t<attempt_t> attempts; // the last result of each method, in the order of their first trial
+    result_t last_result;
+    string_t current_method;
+    string_t current_target;
+    proxy_address_t current_proxy;
+    string_t proxy_authentication; // the scheme
+    string_t tls_description;
+
+    void note_attempt(const string_t& method, result_t result);
+
+    // Whether the proxy wants a login: result_proxy_login_required, result_proxy_login_failed or
+    // vorlix_success.
+    result_t proxy_login_state() const;
+
+    void fields(record_io_t& io);
+    friend bool operator==(const relay_status_t&, const relay_status_t&) = default;
+};
+
+} // namespace vorlix

@@ -1,0 +1,69 @@
+#include "net/relay_status.h"
+
+#include <gtest/gtest.h>
+
+namespace vorlix {
+namespace {
+
+relay_status_t copy_over_the_wire(const relay_status_t& status) {
+    byte_fifo_t bytes;
+    byte_writer_be_t writer(bytes);
+    record_write(writer, status);
+
+    byte_reader_be_t reader(bytes);
+    relay_status_t copy;
+    copy.note_attempt("of before", result_timeout);
+    record_io_t(reader).record(copy);
+    EXPECT_FALSE(reader.failed());
+    EXPECT_EQ(reader.remaining(), 0u);
+    return copy;
+}
+
+TEST(relay_status, arrives_as_it_was_sent) {
+    const proxy_address_t proxy{"https", "proxy.lan", 8080, "config"};
+    relay_status_t status;
+    status.state = relay_state_t::connecting;
+    status.proxy_search_pending = true;
+    status.step = "connect";
+    status.text = "Trying to connect to proxy proxy.lan:8080.";
+    status.waits = 2;
+    status.methods = {"connect_proxy_443", "direct_443"};
+    status.targets = {"relay.lan"};
+    status.proxies = {proxy};
+    status.note_attempt("connect_proxy_443", result_timeout);
+    status.note_attempt("direct_443", {result_category_t::posix, 111});
+    status.last_result = vorlix_unknown;
+    status.current_method = "direct_443";
+    status.current_target = "relay.lan";
+    status.current_proxy = proxy;
+    status.proxy_authentication = "Basic";
+    status.tls_description = "AES256";
+    EXPECT_EQ(copy_over_the_wire(status), status);
+}
+
+TEST(relay_status, keeps_the_last_result_of_each_method) {
+    relay_status_t sent;
+    sent.attempts = {{"a", result_timeout}, {"b", result_closed}, {"a", result_success}};
+    const relay_status_t received = copy_over_the_wire(sent);
+    EXPECT_EQ(received.attempts,
+              (list_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
+}
+
+TEST(relay_status, tells_whether_the_proxy_wants_a_login) {
+    relay_status_t status;
+    status.attempts = {{"direct_443", result_timeout},
+                       {"connect_proxy_443", result_proxy_login_required},
+                       {"connect_proxy_80", result_proxy_login_failed}};
+    EXPECT_EQ(status.proxy_login_state(), vorlix_success);
+    status.state = relay_state_t::waiting;
+    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_required);
+    status.state = relay_state_t::connecting;
+    status.waits = 1;
+    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_required);
+    status.attempts.remove_first();
+    status.attempts.remove_first();
+    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_failed);
+}
+
+} // namespace
+} // namespace vorlix

@@ -1,0 +1,173 @@
+#include "net/resolver.h"
+
+#include <netdb.h>
+#include <netinet/in.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <iterator>
+#include <memory>
+#include <system_error>
+#include <thread>
+
+#include "actor/scheduler.h"
+#include "base/errors/log.h"
+#include "base/system/random.h"
+#include "base/threads/event.h"
+#include "base/threads/thread.h"
+#include "net/dns_message.h"
+#include "net/udp_socket.h"
+
+namespace vorlix {
+
+namespace {
+
+const log_source_t log_source("resolver");
+
+// Public name servers, for computers whose own ones don't answer.
+constexpr ipv4_t public_servers[] = {{1, 1, 1, 1}, {8, 8, 8, 8}, {9, 9, 9, 9}};
+constexpr uint16_t server_port = 53;
+constexpr uint32_t answer_time = 2000;
+
+FIBER_NOTICE(resolve_msg_t); // its sender knows the outcome
+
+// What the system's resolver is asked. It takes as long as it likes, and can't be interrupted. So its thread
+// shares nothing but this with the fiber that asks, which may be gone when the answer comes, as may the
+// scheduler.
+struct lookup_t {
+    explicit lookup_t(string_t name) : host(std::move(name)) {}
+    void run();
+
+    const string_t host;
+    event_t is_done;
+    int error = 0; // the outcome is the thread's until that event
+    ipv4_t ipv4;
+    ipv6_t ipv6;
+};
+
+void lookup_t::run() {
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* first = nullptr;
+    error = getaddrinfo(host.c_str(), nullptr, &hints, &first);
+    for (const addrinfo* found = first; found; found = found->ai_next) {
+        if (found->ai_family == AF_INET) {
+            const auto* address = reinterpret_cast<const sockaddr_in*>(found->ai_addr);
+            ipv4 = ipv4_t(ntohl(address->sin_addr.s_addr));
+        } else if (found->ai_family == AF_INET6) {
+            const auto* address = reinterpret_cast<const sockaddr_in6*>(found->ai_addr);
+            std::ranges::copy(address->sin6_addr.s6_addr, ipv6.bytes.begin());
+        }
+    }
+    if (first)
+        freeaddrinfo(first);
+    is_done.signal();
+}
+
+// The asking fiber's end of it.
+class lookup_watch_t : public fiber::port_actor_t {
+public:
+    explicit lookup_watch_t(lookup_t& lookup) : lookup_(lookup) {
+        scheduler().watch_add(lookup_.is_done, poll_read, [this](uint32_t) { send<resolve_msg_t>(); });
+    }
+    ~lookup_watch_t() override { scheduler().watch_remove(lookup_.is_done); }
+
+private:
+    lookup_t& lookup_;
+};
+
+result_t ask_system(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_t deadline) {
+    const auto lookup = std::make_shared<lookup_t>(host);
+    try {
+        std::thread([lookup] {
+            set_current_thread_name("dns");
+            lookup->run();
+        }).detach();
+    } catch (const std::system_error& error) {
+        log_write_l4(log_source, "there is no thread to look for %S (%i)", host, error.code().value());
+        return {result_category_t::posix, static_cast<uint32_t>(error.code().value())};
+    }
+
+    const lookup_watch_t watch(*lookup);
+    const auto got = fiber::fiber_wait_for<resolve_msg_t>(watch, deadline);
+    if (!got.message)
+        return got.timed_out ? result_timeout : result_quit;
+    if (lookup->error != 0) {
+        log_write_l4(log_source, "%S isn't known (%i: %s)", host, lookup->error, gai_strerror(lookup->error));
+        return vorlix_no_dns_entry;
+    }
+    ipv4 = lookup->ipv4;
+    ipv6 = lookup->ipv6;
+    return result_success;
+}
+
+result_t ask_public_server(const string_t& host, ipv4_t& ipv4, deadline_t deadline) {
+    static std::atomic<uint32_t> queries = 0;
+    const endpoint_t server(public_servers[queries++ % std::size(public_servers)], server_port);
+
+    const blob_t question = dns_question(host, static_cast<uint16_t>(random_u64()));
+    if (!question.is_set())
+        return result_invalid_argument;
+    udp_socket_t socket;
+    if (!socket.send_to(server, question))
+        return result_aborted;
+    for (;;) {
+        const auto got = fiber::fiber_wait_for<udp_socket_t::data_msg_t, error_msg_t>(socket, deadline);
+        if (!got.message)
+            return got.timed_out ? result_timeout : result_quit;
+        if (const auto* error = got.as<error_msg_t>())
+            return error->result;
+        const auto& datagram = *got.as<udp_socket_t::data_msg_t>();
+        if (datagram.source == server && datagram.source.has_port(server_port) &&
+            dns_is_answer(datagram.bytes, question))
+            return dns_read_answer(datagram.bytes, question, ipv4);
+        log_write_l5(log_source, "%S has sent something else", datagram.source.to_string());
+    }
+}
+
+} // namespace
+
+result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_t deadline) {
+    ipv4 = {};
+    ipv6 = {};
+    const result_t known = ask_system(host, ipv4, ipv6, deadline);
+    if (known == result_quit || known == result_timeout || !ipv4.is_zero())
+        return known;
+
+    const result_t answer =
+        ask_public_server(host, ipv4, std::clamp(deadline.left(), uint32_t{1}, answer_time));
+    if (answer == result_quit)
+        return answer;
+    if (!answer.is_success())
+        log_write_l4(log_source,
+                     "no IPv4 address of %S: %S from a public name server, %S from the system",
+                     host,
+                     answer.to_string(),
+                     known.to_string());
+    if (ipv4.is_zero() && ipv6.is_unspecified())
+        return vorlix_no_dns_entry;
+    return result_success;
+}
+
+result_t dns_resolve_ipv4(const string_t& host, ipv4_t& ipv4, deadline_t deadline) {
+    ipv6_t ipv6;
+    const result_t result = dns_resolve(host, ipv4, ipv6, deadline);
+    return result.is_success() && ipv4.is_zero() ? vorlix_no_dns_entry : result;
+}
+
+result_t endpoint_resolve(endpoint_t& endpoint, deadline_t deadline) {
+    if (endpoint.kind() == endpoint_kind_t::ipv4)
+        return result_success;
+    if (endpoint.kind() != endpoint_kind_t::host)
+        return result_invalid_argument;
+
+    ipv4_t address;
+    const result_t result = dns_resolve_ipv4(endpoint.host_text(), address, deadline);
+    if (result.is_success())
+        endpoint = endpoint_t(address, endpoint.ports());
+    return result;
+}
+
+} // namespace vorlix

@@ -1,0 +1,321 @@
+#include "net/tcp_socket.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <utility>
+
+#include "actor/scheduler.h"
+#include "net/resolver.h"
+
+namespace vorlix {
+
+namespace {
+
+using change_t = poller_t::change_t;
+
+constexpr int backlog = 10;
+constexpr uint32_t keep_alive_probes = 10;
+
+result_t system_result(int error = errno) {
+    return {result_category_t::posix, static_cast<uint32_t>(error)};
+}
+
+// An address and port as the system's calls take them.
+struct socket_address_t {
+    union {
+        sockaddr any;
+        sockaddr_in ipv4;
+        sockaddr_in6 ipv6{};
+    };
+    socklen_t size = sizeof(ipv6);
+
+    socket_address_t() = default;
+    socket_address_t(const ip_address_t& address, uint16_t port) {
+        if (address.is_ipv6()) {
+            ipv6.sin6_family = AF_INET6;
+            ipv6.sin6_port = htons(port);
+            std::memcpy(&ipv6.sin6_addr, address.bytes().data(), sizeof(ipv6.sin6_addr));
+        } else {
+            ipv4.sin_family = AF_INET;
+            ipv4.sin_port = htons(port);
+            std::memcpy(&ipv4.sin_addr, address.bytes().data(), sizeof(ipv4.sin_addr));
+            size = sizeof(ipv4);
+        }
+    }
+
+    // Where the system's call, getsockname() or getpeername(), finds one for the socket.
+    bool read(decltype(getsockname)* call, int descriptor, ip_address_t& address, uint16_t& port) {
+        const bool is_found = call(descriptor, &any, &size) == 0;
+        address = {};
+        port = is_found ? ntohs(ipv4.sin_port) : 0; // at the same place in both
+        if (is_found && any.sa_family == AF_INET6) {
+            ipv6_t found;
+            std::memcpy(found.bytes.data(), &ipv6.sin6_addr, found.bytes.size());
+            address = found;
+        } else if (is_found) {
+            address = ipv4_t(ntohl(ipv4.sin_addr.s_addr));
+        }
+        return is_found;
+    }
+};
+
+} // namespace
+
+result_t tcp_socket_t::connect(const ip_address_t& address, uint16_t port, deadline_t deadline) {
+    check_thread();
+    if (address.is_zero())
+        return result_invalid_address;
+    remote_address_ = address;
+    remote_port_ = port;
+    const ip_address_t any = address.is_ipv6() ? ip_address_t(ipv6_t()) : ip_address_t();
+    result_t result = open(any, bind_port_, state_t::connecting);
+    if (result.is_success()) {
+        const socket_address_t remote(address, port);
+        const bool is_begun = ::connect(socket_.fd(), &remote.any, remote.size) == 0 || errno == EINPROGRESS;
+        result = is_begun ? stream_wait_for<connect_msg_t>(*this, deadline) : system_result();
+    }
+    if (!result.is_success())
+        close();
+    return result;
+}
+
+result_t tcp_socket_t::connect(ipv4_t ipv4, const ipv6_t& ipv6, uint16_t port, deadline_t deadline) {
+    const result_t result = connect(ipv4, port, deadline);
+    if (result.is_success() || result == result_quit || ipv6.is_unspecified())
+        return result;
+    return connect(ipv6, port, deadline);
+}
+
+result_t tcp_socket_t::connect_host(const string_t& host, uint16_t port, bool allow_ipv6,
+                                    deadline_t deadline) {
+    ipv4_t ipv4;
+    ipv6_t ipv6;
+    const result_t result = dns_resolve(host, ipv4, ipv6, deadline);
+    return result.is_success() ? connect(ipv4, allow_ipv6 ? ipv6 : ipv6_t(), port, deadline) : result;
+}
+
+result_t tcp_socket_t::reconnect(deadline_t deadline) {
+    return remote_address_.is_zero() ? result_invalid_state
+                                     : connect(remote_address_, remote_port_, deadline);
+}
+
+result_t tcp_socket_t::listen(const ip_address_t& address, uint16_t port) {
+    check_thread();
+    options_.keep_alive = false;
+    result_t result = open(address, port, state_t::listening);
+    if (result.is_success() && ::listen(socket_.fd(), backlog) < 0)
+        result = system_result();
+    if (!result.is_success())
+        close();
+    return result;
+}
+
+result_t tcp_socket_t::accept(tcp_socket_t& listener) {
+    close();
+    if (listener.state_ != state_t::listening)
+        return result_not_supported;
+    listener.change_interest(poll_read, change_t::add);
+    const int descriptor = ::accept4(listener.socket_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (descriptor < 0)
+        return system_result();
+    watch(descriptor, state_t::connected);
+    mark_ready<writable_msg_t>(outgoing_);
+    return result_success;
+}
+
+// Notices of an earlier connection would be taken for those of the new one.
+result_t tcp_socket_t::open(const ip_address_t& local, uint16_t port, state_t state) {
+    close();
+    purge();
+    const int descriptor = ::socket(
+        local.is_ipv6() ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
+    if (descriptor < 0)
+        return system_result();
+    watch(descriptor, state);
+    const socket_address_t address(local, port);
+    if ((port || !local.is_zero()) && ::bind(descriptor, &address.any, address.size) < 0)
+        return system_result();
+    return result_success;
+}
+
+void tcp_socket_t::watch(int descriptor, state_t state) {
+    socket_.reset(descriptor);
+    state_ = state;
+    scheduler().watch_add(socket_,
+                          state == state_t::connecting ? poll_write : poll_read | poll_error,
+                          [this](uint32_t events) { on_ready(events); });
+    set_nodelay(options_.no_delay);
+    set_reuse(options_.reuse_address);
+    set_keepalive(options_.keep_alive, options_.keep_alive_idle_ms, options_.keep_alive_interval_ms);
+    set_send_buffer(options_.send_buffer);
+}
+
+void tcp_socket_t::close() {
+    if (!is_open())
+        return;
+    scheduler().watch_remove(socket_);
+    ::shutdown(socket_.fd(), SHUT_RDWR);
+    socket_.close();
+    state_ = state_t::idle;
+    incoming_.is_ready = incoming_.is_requested = outgoing_.is_ready = outgoing_.is_requested = false;
+}
+
+void tcp_socket_t::close_reset() {
+    close();
+    purge();
+    remote_address_ = {};
+    remote_port_ = 0;
+}
+
+result_t tcp_socket_t::read(std::span<uint8_t> buffer, uint32_t& count) {
+    count = 0;
+    if (!is_open())
+        return result_closed;
+    if (buffer.empty())
+        return result_success;
+    const ssize_t n = ::recv(socket_.fd(), buffer.data(), buffer.size(), 0);
+    return n == 0 ? result_closed : moved(n, buffer.size(), incoming_, count);
+}
+
+result_t tcp_socket_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
+    count = 0;
+    if (!is_open())
+        return result_closed;
+    if (bytes.empty())
+        return result_success;
+    const ssize_t n = ::send(socket_.fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    return moved(n, bytes.size(), outgoing_, count);
+}
+
+result_t tcp_socket_t::moved(ssize_t n, size_t wanted, direction_t& direction, uint32_t& count) {
+    if (n < 0 && errno != EAGAIN)
+        return system_result();
+    count = n > 0 ? static_cast<uint32_t>(n) : 0;
+    direction.bytes += count;
+    if (count < wanted) {
+        direction.is_ready = false;
+        change_interest(direction.event, change_t::add);
+    }
+    return result_success;
+}
+
+void tcp_socket_t::request_readable() {
+    request<readable_msg_t>(incoming_);
+}
+
+void tcp_socket_t::request_writable() {
+    request<writable_msg_t>(outgoing_);
+}
+
+template <class Notice>
+void tcp_socket_t::request(direction_t& direction) {
+    direction.is_requested = true;
+    if (direction.is_ready)
+        mark_ready<Notice>(direction);
+}
+
+template <class Notice>
+void tcp_socket_t::mark_ready(direction_t& direction) {
+    direction.is_ready = true;
+    if (std::exchange(direction.is_requested, false))
+        send<Notice>();
+}
+
+void tcp_socket_t::change_interest(uint32_t events, change_t change) {
+    scheduler().poll_modify(socket_, events, change);
+}
+
+void tcp_socket_t::on_ready(uint32_t events) {
+    if (state_ == state_t::listening) {
+        change_interest(0, change_t::replace); // until accept()
+        return send<accept_msg_t>();
+    }
+    if (state_ == state_t::connecting) {
+        int error = 0;
+        socklen_t size = sizeof(error);
+        if (getsockopt(socket_.fd(), SOL_SOCKET, SO_ERROR, &error, &size) < 0)
+            error = errno;
+        if (error)
+            return fail(error);
+        state_ = state_t::connected;
+        change_interest(poll_read | poll_error, change_t::replace);
+        send<connect_msg_t>();
+        return mark_ready<writable_msg_t>(outgoing_);
+    }
+    if (events & poll_error) {
+        // The connection is gone both ways. What came before can still be read, and reading tells the end.
+        uint8_t next = 0;
+        if (::recv(socket_.fd(), &next, 1, MSG_PEEK) < 0)
+            return fail(errno);
+        change_interest(0, change_t::replace);
+        events = poll_read | poll_write;
+    }
+    change_interest(~events, change_t::keep_only);
+    if (events & poll_write)
+        mark_ready<writable_msg_t>(outgoing_);
+    if (events & poll_read)
+        mark_ready<readable_msg_t>(incoming_);
+}
+
+void tcp_socket_t::fail(int error) {
+    change_interest(0, change_t::replace);
+    incoming_.is_ready = outgoing_.is_ready = true; // whoever goes on at once finds that it is closed
+    incoming_.is_requested = outgoing_.is_requested = false;
+    send<error_msg_t>(system_result(error));
+}
+
+bool tcp_socket_t::local_address(ip_address_t& address, uint16_t& port) const {
+    return socket_address_t().read(::getsockname, socket_.fd(), address, port);
+}
+
+bool tcp_socket_t::peer_address(ip_address_t& address, uint16_t& port) const {
+    return socket_address_t().read(::getpeername, socket_.fd(), address, port);
+}
+
+void tcp_socket_t::set_nodelay(bool on) {
+    options_.no_delay = on;
+    set_option(IPPROTO_TCP, TCP_NODELAY, on, "TCP_NODELAY");
+}
+
+void tcp_socket_t::set_reuse(bool on) {
+    options_.reuse_address = on;
+    set_option(SOL_SOCKET, SO_REUSEADDR, on, "SO_REUSEADDR");
+    set_option(SOL_SOCKET, SO_REUSEPORT, on, "SO_REUSEPORT", 5);
+}
+
+void tcp_socket_t::set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms) {
+    options_.keep_alive = on;
+    options_.keep_alive_idle_ms = idle_ms;
+    options_.keep_alive_interval_ms = interval_ms;
+    const uint32_t idle = std::max(idle_ms / 1000, 1u);
+    const uint32_t interval = std::max(interval_ms / 1000, 1u);
+    if (set_option(SOL_SOCKET, SO_KEEPALIVE, on, "SO_KEEPALIVE") && on) {
+        set_option(IPPROTO_TCP, TCP_KEEPIDLE, idle, "TCP_KEEPIDLE") &&
+            set_option(IPPROTO_TCP, TCP_KEEPINTVL, interval, "TCP_KEEPINTVL") &&
+            set_option(IPPROTO_TCP, TCP_KEEPCNT, keep_alive_probes, "TCP_KEEPCNT");
+    }
+}
+
+void tcp_socket_t::set_send_buffer(uint32_t bytes) {
+    options_.send_buffer = bytes;
+    set_option(SOL_SOCKET, SO_SNDBUF, bytes, "SO_SNDBUF");
+    if (is_open() && outgoing_.is_requested)
+        mark_ready<writable_msg_t>(outgoing_);
+}
+
+// False where the rest of a sequence makes no sense.
+bool tcp_socket_t::set_option(int level, int option, uint32_t value, const char* name, uint32_t log_level) {
+    if (!is_open())
+        return false;
+    if (setsockopt(socket_.fd(), level, option, &value, sizeof(value)) == 0)
+        return true;
+    log_write_level(log_, log_level, "%s can't be %u (%S)", name, value, system_result().to_string());
+    return false;
+}
+
+} // namespace vorlix
