@@ -27,6 +27,9 @@ void openssl_free_t::operator()(EVP_MD_CTX* object) const {
 void openssl_free_t::operator()(EVP_PKEY* object) const {
     EVP_PKEY_free(object);
 }
+void openssl_free_t::operator()(EVP_PKEY_CTX* object) const {
+    EVP_PKEY_CTX_free(object);
+}
 void openssl_free_t::operator()(SSL* object) const {
     SSL_free(object);
 }

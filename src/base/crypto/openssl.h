@@ -16,6 +16,7 @@ struct openssl_free_t {
     void operator()(EVP_CIPHER_CTX* object) const;
     void operator()(EVP_MD_CTX* object) const;
     void operator()(EVP_PKEY* object) const;
+    void operator()(EVP_PKEY_CTX* object) const;
     void operator()(SSL* object) const;
     void operator()(SSL_CTX* object) const;
     void operator()(X509* object) const;

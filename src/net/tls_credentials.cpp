@@ -1,0 +1,101 @@
+#include "net/tls_credentials.h"
+
+#include <openssl/dh.h>
+#include <openssl/evp.h>
+#include <openssl/ssl.h>
+#include <openssl/x509_vfy.h>
+
+#include <string>
+
+#include "base/errors/exception.h"
+#include "base/errors/log.h"
+#include "base/text/tokenizer.h"
+
+namespace vorlix {
+
+namespace {
+
+// OpenSSL's own default, for keys from 1024 bits. Debian asks for 2048, which would shut out identities that
+// are older than that, our own stored one among them. A cipher list can ask for more: "DEFAULT:@SECLEVEL=2".
+constexpr int security_level = 1;
+
+int tls_verify_strict(int is_valid, X509_STORE_CTX* chain) {
+    X509* const shown = X509_STORE_CTX_get_current_cert(chain);
+    if (is_valid || !shown)
+        return is_valid;
+    X509_up_ref(shown);
+    const certificate_t certificate{openssl_ptr<X509>(shown)};
+    const int error = X509_STORE_CTX_get_error(chain);
+    const log_source_t log("tls verify");
+    log_write_l4(
+        log, "refuses %S: %s (%i)", certificate.subject_text(), X509_verify_cert_error_string(error), error);
+    if (const string_t issuer = certificate.issuer_text(); !issuer.is_empty())
+        log_write_l4(log, "its issuer is %S", issuer);
+    return is_valid;
+}
+
+int tls_verify_accept_self_signed(int is_valid, X509_STORE_CTX* chain) {
+    return X509_STORE_CTX_get_error(chain) == X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT ||
+           tls_verify_strict(is_valid, chain);
+}
+
+bool set_dh_group(SSL_CTX* context, const string_t& name) {
+    const openssl_ptr<EVP_PKEY_CTX> generator(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
+    EVP_PKEY* group = nullptr;
+    if (EVP_PKEY_paramgen_init(generator.get()) <= 0 ||
+        EVP_PKEY_CTX_set_group_name(generator.get(), name.c_str()) <= 0 ||
+        EVP_PKEY_paramgen(generator.get(), &group) <= 0)
+        return false;
+    if (SSL_CTX_set0_tmp_dh_pkey(context, group)) // and owns it now
+        return true;
+    EVP_PKEY_free(group);
+    return false;
+}
+
+// Each name behind a byte with its length.
+bool set_alpn(SSL_CTX* context, const string_t& names) {
+    std::string list;
+    for (tokenizer_t name(names, ",", true); name.has_token(); name.next()) {
+        const string_t token = name.token();
+        if (token.length() > UINT8_MAX)
+            log_write_l1(log_source_t("tls"), "the protocol's name is too long: %S", token);
+        list += static_cast<char>(token.length());
+        list += token.view();
+    }
+    // Which gives 0 for success.
+    return SSL_CTX_set_alpn_protos(context, bytes_of(list).data(), static_cast<uint32_t>(list.size())) == 0;
+}
+
+void require(bool is_done, const char* otherwise) {
+    if (!is_done)
+        throw invalid_state_exception_t(otherwise);
+}
+
+} // namespace
+
+ssl_ctx_handle_t tls_credentials_t::make_context() const {
+    const openssl_errors_t errors;
+    ssl_ctx_handle_t context;
+    SSL_CTX* const raw = context.get();
+    if (!raw)
+        throw invalid_argument_exception_t("ctx");
+    SSL_CTX_set_security_level(raw, security_level);
+
+    require(private_key && certificate, "No credentials were given.");
+    require(SSL_CTX_use_PrivateKey(raw, private_key->get()), "Invalid private key.");
+    require(SSL_CTX_use_certificate(raw, certificate->get()) && SSL_CTX_check_private_key(raw),
+            "Invalid certificate.");
+    require(dh_group.is_empty() || set_dh_group(raw, dh_group), "Invalid DH params.");
+    for (const auto& authority : trusted)
+        require(X509_STORE_add_cert(SSL_CTX_get_cert_store(raw), authority->get()),
+                "Invalid trusted certificate.");
+    require(cipher_list.is_empty() || SSL_CTX_set_cipher_list(raw, cipher_list.c_str()),
+            "Invalid cipher list.");
+    SSL_CTX_set_verify(raw,
+                       SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
+                       accept_self_signed ? tls_verify_accept_self_signed : tls_verify_strict);
+    require(alpn.is_empty() || set_alpn(raw, alpn), "Could not set ALPN protocols.");
+    return context;
+}
+
+} // namespace vorlix
