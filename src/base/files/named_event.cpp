@@ -71,10 +71,10 @@ void named_event_t::acknowledge(uint32_t slot) {
         log_write_l4(log_, "%S can't be acknowledged (%i)", name_.full_name(), errno);
 }
 
-void named_event_t::set_slots(std::shared_ptr<slot_table_t> workers) {
+void named_event_t::set_slot_count(uint32_t count) {
     const std::lock_guard guard(mutex_);
     if (!slots_.is_empty())
-        add_slots(workers->count());
+        add_slots(count);
 }
 
 // One process at a time, so that nobody finds a pipe that has not yet its permissions.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 #include "base/containers/array.h"
 #include "base/files/named_mutex.h"
 #include "base/threads/locks.h"
@@ -28,7 +26,7 @@ public:
     int fd() const override { return fd_for(0); }
     int fd_for(uint32_t slot) const override;
     void acknowledge(uint32_t slot) override;
-    void set_slots(std::shared_ptr<slot_table_t> workers) override;
+    void set_slot_count(uint32_t count) override; // never fewer than before
 
 private:
     void add_slots(uint32_t count);

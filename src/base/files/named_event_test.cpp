@@ -88,8 +88,8 @@ TEST_F(named_event, wakes_across_users) {
 
 TEST_F(named_event, wakes_the_next_slot_when_one_has_no_room) {
     named_event_t event(name_);
-    event.set_slots(std::make_shared<slot_table_t>(2));
-    event.set_slots(std::make_shared<slot_table_t>(1)); // keeps both
+    event.set_slot_count(2);
+    event.set_slot_count(1); // keeps both
     event.signal();
     EXPECT_EQ(wait(event, 10, 1), wait_result_t::timed_out);
     EXPECT_EQ(wait(event, 10, 0), wait_result_t::signalled);

@@ -31,7 +31,8 @@ bool dispatcher_t::run_there(queued_t queued, std::unique_lock<std::mutex> port)
     }
     auto task = std::make_shared<std::packaged_task<void()>>([&queued] { queued.call(); });
     std::future<void> ended = task->get_future();
-    if (!push({[task = std::move(task)] { (*task)(); }, queued.key, queued.guard}, true))
+    callable_t<void()> call(queued.call.bound_object(), [task = std::move(task)] { (*task)(); });
+    if (!push({std::move(call), queued.key, queued.guard}, true))
         return false;
     port = {};
     try {

@@ -14,7 +14,7 @@ namespace base {
 
 void spinlock_t::lock() {
     while (!try_lock()) {
-        while (is_locked()) {
+        while (held_.load(std::memory_order_relaxed)) {
 #if defined(__x86_64__) || defined(__i386__)
             _mm_pause();
 #endif
@@ -48,6 +48,10 @@ struct call_guard_t::state_t {
         std::thread::id thread;
         uint64_t number;
     };
+    struct wait_t {
+        state_t* guard;
+        call_t call;
+    };
 
     std::mutex mutex;
     std::condition_variable left;
@@ -55,25 +59,28 @@ struct call_guard_t::state_t {
     uint64_t last_number = 0;
     bool is_closed = false;
 
-    // The guard for which each waiting thread waits; it is needed until the very end of the process. This
-    // lock is taken before that of a guard.
+    // The call for which each waiting thread waits; never in a circle. It is needed until the very end of the
+    // process. This lock is taken before that of a guard.
     static inline std::mutex waits_mutex;
-    static inline auto& waits = *new std::unordered_map<std::thread::id, state_t*>;
+    static inline auto& waits = *new std::unordered_map<std::thread::id, wait_t>;
 
-    std::vector<call_t> calls_of_others(std::thread::id self) {
-        const std::lock_guard guard(mutex);
-        std::vector<call_t> calls = inside;
-        std::erase_if(calls, [self](const call_t& call) { return call.thread == self; });
-        return calls;
+    bool is_inside(const call_t& call) const {
+        return std::ranges::count(inside, call.number, &call_t::number);
     }
 
     // Whether a thread waits for another one, directly or over others.
     static bool waits_for(std::thread::id waiting, std::thread::id other) {
-        const auto wait = waits.find(waiting);
-        return wait != waits.end() &&
-               std::ranges::any_of(wait->second->calls_of_others(waiting), [other](const call_t& call) {
-                   return call.thread == other || waits_for(call.thread, other);
-               });
+        while (waiting != other) {
+            const auto wait = waits.find(waiting);
+            if (wait == waits.end())
+                return false;
+            const auto& [guard, call] = wait->second;
+            const std::lock_guard lock(guard->mutex);
+            if (!guard->is_inside(call)) // it is about to go on
+                return false;
+            waiting = call.thread;
+        }
+        return true;
     }
 };
 
@@ -82,19 +89,16 @@ call_guard_t::call_guard_t() : state_(std::make_shared<state_t>()) {}
 call_guard_t::running_t call_guard_t::enter() const {
     const std::lock_guard guard(state_->mutex);
     if (state_->is_closed)
-        return running_t(nullptr);
+        return running_t();
     state_->inside.push_back({std::this_thread::get_id(), ++state_->last_number});
-    return running_t(state_);
+    return running_t(state_, state_->last_number);
 }
 
 call_guard_t::running_t::~running_t() {
     if (!state_)
         return;
     const std::lock_guard guard(state_->mutex);
-    auto& inside = state_->inside;
-    const auto newest = std::ranges::find(
-        inside.rbegin(), inside.rend(), std::this_thread::get_id(), &state_t::call_t::thread);
-    inside.erase(std::next(newest).base());
+    std::erase_if(state_->inside, [this](const state_t::call_t& call) { return call.number == number_; });
     state_->left.notify_all();
 }
 
@@ -107,24 +111,23 @@ void call_guard_t::wait() const {
     const std::shared_ptr<state_t> state = state_; // this guard may go away with its object
     const std::thread::id self = std::this_thread::get_id();
 
-    std::unique_lock waits_lock(state_t::waits_mutex);
-    std::vector<state_t::call_t> awaited = state->calls_of_others(self);
-    std::erase_if(awaited,
-                  [self](const state_t::call_t& call) { return state_t::waits_for(call.thread, self); });
-    if (awaited.empty())
-        return;
-    state_t::waits[self] = state.get();
-    waits_lock.unlock();
-
     std::unique_lock lock(state->mutex);
-    state->left.wait(lock, [&] {
-        constexpr auto number = &state_t::call_t::number;
-        return std::ranges::find_first_of(state->inside, awaited, {}, number, number) == state->inside.end();
-    });
+    const std::vector<state_t::call_t> calls = state->inside;
     lock.unlock();
+    for (const state_t::call_t& call : calls) {
+        std::unique_lock waits_lock(state_t::waits_mutex);
+        if (state_t::waits_for(call.thread, self)) // as this thread does itself
+            continue;
+        state_t::waits[self] = {state.get(), call};
+        waits_lock.unlock();
 
-    waits_lock.lock();
-    state_t::waits.erase(self);
+        lock.lock();
+        state->left.wait(lock, [&] { return !state->is_inside(call); });
+        lock.unlock();
+
+        waits_lock.lock();
+        state_t::waits.erase(self);
+    }
 }
 
 } // namespace base

@@ -15,34 +15,13 @@ public:
     void lock();
     void unlock() { held_.store(false, std::memory_order_release); }
     bool try_lock() { return !held_.exchange(true, std::memory_order_acquire); }
-    bool is_locked() const { return held_.load(std::memory_order_relaxed); }
 
 private:
     std::atomic<bool> held_ = false;
 };
 
 // Guards longer work; its holder may lock it again. To wait under it, use std::condition_variable_any.
-class mutex_t {
-public:
-    void lock() {
-        mutex_.lock();
-        ++depth_;
-    }
-    void unlock() {
-        --depth_;
-        mutex_.unlock();
-    }
-    bool try_lock() {
-        const bool taken = mutex_.try_lock();
-        depth_ += taken;
-        return taken;
-    }
-    bool is_locked() const { return depth_ > 0; } // by any thread
-
-private:
-    std::recursive_mutex mutex_;
-    std::atomic<int32_t> depth_ = 0;
-};
+using mutex_t = std::recursive_mutex;
 
 // Hands completion from one thread to another. It may be destroyed as soon as its wait has returned.
 class semaphore_t {
@@ -73,13 +52,15 @@ class call_guard_t {
 public:
     class [[nodiscard]] running_t {
     public:
-        explicit running_t(std::shared_ptr<state_t> state) : state_(std::move(state)) {}
+        explicit running_t(std::shared_ptr<state_t> state = nullptr, uint64_t number = 0)
+            : state_(std::move(state)), number_(number) {}
         running_t(running_t&&) = default;
         ~running_t();
         explicit operator bool() const { return state_ != nullptr; } // false when the guard was closed
 
     private:
         std::shared_ptr<state_t> state_;
+        uint64_t number_;
     };
 
     call_guard_t();

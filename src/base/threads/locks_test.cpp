@@ -59,5 +59,43 @@ TEST(call_guard, breaks_a_circle_of_closing_threads) {
     }
 }
 
+// While two threads wait for each other, one of them for a third as well, a fourth asks who waits for whom.
+TEST(call_guard, waits_for_a_thread_that_is_in_a_circle) {
+    call_guard_t first, second, third;
+    std::atomic<int> inside = 0;
+    std::atomic<bool> has_left = false;
+    semaphore_t leave;
+    const auto wait_for_all = [&] {
+        for (++inside; inside < 4;)
+            std::this_thread::yield();
+    };
+    std::thread busy([&] {
+        const auto running = first.enter();
+        wait_for_all();
+        leave.wait();
+    });
+    std::thread one([&] {
+        const auto running = first.enter(), also_running = third.enter();
+        wait_for_all();
+        second.close();
+        has_left = true;
+    });
+    std::thread other([&] {
+        const auto running = second.enter();
+        wait_for_all();
+        first.close();
+    });
+    wait_for_all();
+    std::thread last([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20)); // most often the others wait by then
+        third.close();
+        EXPECT_TRUE(has_left);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(40));
+    leave.post();
+    for (std::thread* thread : {&busy, &one, &other, &last})
+        thread->join();
+}
+
 } // namespace
 } // namespace base

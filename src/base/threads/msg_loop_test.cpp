@@ -65,6 +65,24 @@ TEST_F(msg_loop, cancels_by_key_and_by_bound_object) {
     EXPECT_THAT(ran_, ElementsAre(2, 4));
 }
 
+TEST_F(msg_loop, lets_go_who_waits_for_a_call_that_is_cancelled) {
+    loop_.start("a loop");
+    semaphore_t go_on;
+    loop_.post([&] { go_on.wait(); });
+    std::atomic<bool> is_back = false;
+    std::thread sender([&] {
+        EXPECT_FALSE(loop_.send({&is_back, [this] { add(1); }}));
+        is_back = true;
+    });
+    EXPECT_TRUE(eventually([&] {
+        loop_.cancel(&is_back);
+        return is_back.load();
+    }));
+    go_on.post();
+    sender.join();
+    loop_.stop();
+}
+
 TEST_F(msg_loop, can_start_again) {
     loop_.stop();
     for (int round = 0; round < 3; ++round) {

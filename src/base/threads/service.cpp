@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors/call_logged.h"
+#include "base/system/clocks.h"
 
 namespace base {
 
@@ -11,24 +12,13 @@ service_t::~service_t() {
         log_write_l1(log_, "a service is destroyed before it was stopped");
 }
 
-void service_t::set_state(state_t state) {
-    const std::lock_guard guard(mutex_);
-    state_ = state;
-}
-
-service_t::state_t service_t::state() const {
-    const std::lock_guard guard(mutex_);
-    return state_;
-}
-
 bool service_t::begin(state_t from, state_t to, state_t opposite) {
-    const std::lock_guard guard(mutex_);
-    if (state_ == opposite)
+    state_t state = from;
+    if (state_.compare_exchange_strong(state, to))
+        return true;
+    if (state == opposite)
         log_write_l1(log_, "a service starts and stops at the same time");
-    if (state_ != from)
-        return false;
-    state_ = to;
-    return true;
+    return false;
 }
 
 void service_t::start() {
@@ -39,7 +29,7 @@ void service_t::start() {
     try {
         on_start();
     } catch (...) {
-        set_state(state_t::stopped);
+        finish_stop();
         throw;
     }
     finish_start();
@@ -99,7 +89,8 @@ void timer_service_t::set_rate(uint32_t rate) {
 void timer_service_t::arm() {
     const std::lock_guard guard(mutex_);
     is_armed_ = true;
-    timer_.schedule(period_us_);
+    if (!is_running_)
+        timer_.schedule(period_us_);
 }
 
 void timer_service_t::disarm() {
@@ -112,11 +103,13 @@ void timer_service_t::run() {
     const stopwatch_t since;
     {
         const std::lock_guard guard(mutex_);
-        if (!is_armed_)
+        if (!is_armed_ || is_running_)
             return;
+        is_running_ = true;
     }
     call_logged(log_, tick_);
     const std::lock_guard guard(mutex_);
+    is_running_ = false;
     if (is_armed_)
         timer_.schedule(std::max<int64_t>(period_us_ - since.elapsed(), 1));
 }

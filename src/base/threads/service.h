@@ -1,8 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
-#include "base/system/clocks.h"
 #include "base/threads/timers.h"
 #include "base/threads/worker_pool.h"
 
@@ -21,7 +21,7 @@ public:
 
     void start();
     void stop();
-    state_t state() const;
+    state_t state() const { return state_; }
     worker_pool_t& owner() const { return owner_; }
 
     // From any thread, without waiting for it.
@@ -36,18 +36,16 @@ protected:
     // For those that start or stop in several steps, on any thread: the work comes between the two calls, and
     // only where the first returns true.
     bool begin_start() { return begin(state_t::stopped, state_t::starting, state_t::stopping); }
-    void finish_start() { set_state(state_t::started); }
+    void finish_start() { state_ = state_t::started; }
     bool begin_stop() { return begin(state_t::started, state_t::stopping, state_t::starting); }
-    void finish_stop() { set_state(state_t::stopped); }
+    void finish_stop() { state_ = state_t::stopped; }
 
 private:
     bool begin(state_t from, state_t to, state_t opposite);
-    void set_state(state_t state);
 
     log_source_t log_{"service"};
     worker_pool_t& owner_;
-    mutable std::mutex mutex_;
-    state_t state_ = state_t::stopped;
+    std::atomic<state_t> state_ = state_t::stopped;
 };
 
 // Stops the service and destroys it, both on its control thread. Returns without waiting for it.
@@ -94,6 +92,7 @@ private:
     std::mutex mutex_;
     int64_t period_us_ = 0;
     bool is_armed_ = false;
+    bool is_running_ = false;
     timer_thread_t timer_;
     poll_service_t ticks_;
 };

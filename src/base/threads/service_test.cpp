@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/system/clocks.h"
 #include "base/system/program.h"
 #include "base/threads/test_support.h"
 
@@ -74,6 +75,7 @@ TEST(timer_service, ticks_while_it_is_armed) {
         EXPECT_EQ(++inside, 1); // one after the other, on whatever worker
         if (++ticks == 3)
             timer.set_rate(1000);
+        timer.arm(); // again
         if (ticks >= 5)
             sleep_ms(5); // longer than a period
         --inside;

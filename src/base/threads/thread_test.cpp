@@ -38,21 +38,6 @@ TEST(thread, runs_under_its_name_and_can_run_again) {
     EXPECT_EQ(runs, 2);
 }
 
-TEST(mutex, may_be_taken_again_by_its_holder_only) {
-    mutex_t mutex;
-    mutex.lock();
-    EXPECT_TRUE(mutex.try_lock());
-    mutex.unlock();
-    EXPECT_TRUE(mutex.is_locked());
-    bool taken = true;
-    thread_t other([&] { taken = mutex.try_lock(); });
-    other.start("other");
-    other.join();
-    EXPECT_FALSE(taken);
-    mutex.unlock();
-    EXPECT_FALSE(mutex.is_locked());
-}
-
 TEST(spinlock, keeps_threads_apart) {
     spinlock_t lock;
     int count = 0;

@@ -1,29 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
-#include <memory>
-#include <mutex>
 #include <utility>
-#include <vector>
 
 namespace base {
-
-// Which workers of a pool have nothing to do. Each has a slot, its number.
-class slot_table_t {
-public:
-    explicit slot_table_t(uint32_t count) : is_idle_(count ? count : 1) {}
-
-    uint32_t count() const { return static_cast<uint32_t>(is_idle_.size()); }
-    void set_idle(uint32_t slot, bool on);
-
-    // Wakes an idle worker, which counts as busy from then on. While all are busy, nothing happens.
-    void wake_one(const std::function<void(uint32_t slot)>& wake);
-
-private:
-    std::mutex mutex_;
-    std::vector<bool> is_idle_;
-};
 
 enum class wait_result_t : int32_t { signalled, timed_out, failed };
 
@@ -36,7 +16,7 @@ public:
     virtual int fd() const = 0; // -1 when there is nothing to wait for
     virtual int fd_for(uint32_t /*slot*/) const { return fd(); }
     virtual void acknowledge(uint32_t /*slot*/) {} // by the poller, when it has found the slot readable
-    virtual void set_slots(std::shared_ptr<slot_table_t> /*workers*/) {}
+    virtual void set_slot_count(uint32_t /*count*/) {}
     bool is_valid() const { return fd() >= 0; }
 };
 

@@ -1,5 +1,6 @@
 #include "base/threads/worker_pool.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "base/errors/call_logged.h"
@@ -10,7 +11,7 @@ namespace base {
 // The calls that any worker may take.
 class worker_pool_t::workers_t : public dispatcher_t {
 public:
-    explicit workers_t(std::shared_ptr<slot_table_t> slots);
+    explicit workers_t(uint32_t count);
     ~workers_t() override;
 
     void start();
@@ -24,37 +25,38 @@ private:
 
     void wake(bool was_empty) override;
 
-    const std::shared_ptr<slot_table_t> slots_;
     std::vector<std::unique_ptr<worker_t>> workers_;
 };
 
+// Each wait of a worker ends with one of those calls, if there is any.
 class worker_pool_t::worker_t : public msg_loop_t {
 public:
-    worker_t(workers_t& all, uint32_t number) : msg_loop_t(number), all_(all), number_(number) {}
+    worker_t(workers_t& all, uint32_t number) : msg_loop_t(number), all_(all) {}
     ~worker_t() override { stop(); }
 
-    using msg_loop_t::wake;
+    bool wake_idle() { // which counts as busy from then on
+        const bool was_idle = is_idle_.exchange(false);
+        if (was_idle)
+            wake(true);
+        return was_idle;
+    }
 
 private:
     void on_wait(bool begins) override {
         workers_t::current = &all_;
-        all_.slots_->set_idle(number_, false);
+        is_idle_ = begins;
         if (!begins)
-            return;
-        all_.run_next();
-        all_.slots_->set_idle(number_, true);
-        if (all_.has_queued()) { // what comes later wakes an idle worker
-            all_.slots_->set_idle(number_, false);
-            wake(true); // the wait ends at once, but what is watched gets its turn
-        }
+            all_.run_next();
+        else if (all_.has_queued()) // since all were busy
+            wake_idle();
     }
 
     workers_t& all_;
-    const uint32_t number_;
+    std::atomic<bool> is_idle_ = false;
 };
 
-worker_pool_t::workers_t::workers_t(std::shared_ptr<slot_table_t> slots) : slots_(std::move(slots)) {
-    for (uint32_t i = 0; i < slots_->count(); ++i)
+worker_pool_t::workers_t::workers_t(uint32_t count) {
+    for (uint32_t i = 0; i < std::max(count, 1u); ++i)
         workers_.push_back(std::make_unique<worker_t>(*this, i));
 }
 
@@ -77,49 +79,45 @@ void worker_pool_t::workers_t::stop() {
 }
 
 void worker_pool_t::workers_t::wake(bool /*was_empty*/) {
-    slots_->wake_one([this](uint32_t slot) { workers_[slot]->wake(true); });
+    // The last one that is idle: events of other processes mostly wake the first.
+    std::any_of(workers_.rbegin(), workers_.rend(), [](const auto& worker) { return worker->wake_idle(); });
 }
 
 // An event whose signals go straight to the workers. Each wakes one, which runs the handlers of all services
-// that there are for the event. The control thread adds and removes them.
+// that there are for the event. The control thread adds and removes them, while none runs.
 class worker_pool_t::served_event_t {
 public:
     served_event_t(event_t& event, worker_pool_t& pool)
-        : event_(event), max_waiting_(pool.worker_count()), port_(pool.workers()) {
-        port_.open();
-    }
-    ~served_event_t() {
-        event_.remove_listener(this);
-        port_.close();
-        if (waiting_) // the event keeps what nobody has handled
-            event_.signal();
-    }
+        : event_(event), max_waiting_(pool.worker_count()), port_(pool.workers()) {}
+    ~served_event_t() { pause(); }
 
     void add(const callable_t<void()>& handler) {
-        handlers_t handlers = *handlers_;
-        handlers.push_back(handler);
-        replace(handlers);
-        if (handlers.size() == 1)
-            event_.add_listener(callable_t<void()>(this, &served_event_t::on_signal));
+        pause();
+        handlers_.push_back(handler);
+        go_on();
     }
 
     bool remove(const void* service) { // false for the last one, with which the whole object goes
-        handlers_t handlers = *handlers_;
-        std::erase_if(handlers, [service](const auto& handler) { return handler.bound_object() == service; });
-        if (handlers.empty())
+        pause();
+        std::erase_if(handlers_,
+                      [service](const auto& handler) { return handler.bound_object() == service; });
+        if (handlers_.empty())
             return false;
-        replace(handlers);
-        runs_.wait();
+        go_on();
         return true;
     }
 
 private:
-    using handlers_t = std::vector<callable_t<void()>>;
+    void pause() {
+        event_.remove_listener(this);
+        port_.close();
+        if (waiting_.exchange(0)) // the event keeps what nobody has handled
+            event_.signal();
+    }
 
-    void replace(const handlers_t& handlers) {
-        auto replaced = std::make_shared<const handlers_t>(handlers);
-        const std::lock_guard guard(mutex_);
-        handlers_.swap(replaced);
+    void go_on() {
+        port_.open();
+        event_.add_listener(callable_t<void()>(this, &served_event_t::on_signal));
     }
 
     void on_signal() {
@@ -129,31 +127,20 @@ private:
         ++waiting_;
         port_.post([this] {
             --waiting_;
-            run();
+            for (const auto& handler : handlers_)
+                call_logged(log_, handler);
         });
-    }
-
-    void run() {
-        std::unique_lock lock(mutex_);
-        const auto running = runs_.enter();
-        const auto handlers = handlers_;
-        lock.unlock();
-        for (const auto& handler : *handlers)
-            call_logged(log_, handler);
     }
 
     log_source_t log_{"service"};
     event_t& event_;
     const uint32_t max_waiting_;
     std::atomic<uint32_t> waiting_ = 0; // runs that no worker has begun
-    std::mutex mutex_;
-    std::shared_ptr<const handlers_t> handlers_ = std::make_shared<const handlers_t>();
-    call_guard_t runs_;
+    std::vector<callable_t<void()>> handlers_;
     msg_port_t port_;
 };
 
-worker_pool_t::worker_pool_t(uint32_t workers)
-    : slots_(std::make_shared<slot_table_t>(workers)), workers_(std::make_unique<workers_t>(slots_)) {
+worker_pool_t::worker_pool_t(uint32_t workers) : workers_(std::make_unique<workers_t>(workers)) {
     log_write_l6(log_, "a pool with %u workers", worker_count());
 }
 
@@ -197,6 +184,10 @@ dispatcher_t& worker_pool_t::workers() {
     return *workers_;
 }
 
+uint32_t worker_pool_t::worker_count() const {
+    return static_cast<uint32_t>(workers_->all().size());
+}
+
 void worker_pool_t::broadcast(const callable_t<void()>& call, const callable_t<void()>& done) {
     const auto left = std::make_shared<std::atomic<uint32_t>>(worker_count());
     for (const auto& worker : workers_->all()) {
@@ -224,7 +215,7 @@ void worker_pool_t::watch_add(waitable_t& object, const callable_t<void()>& hand
             served = std::make_unique<served_event_t>(*event, *this);
         served->add(handler);
     } else {
-        object.set_slots(slots_);
+        object.set_slot_count(worker_count());
         for (const auto& worker : workers_->all())
             worker->watch_add(object, handler);
     }

@@ -47,7 +47,7 @@ public:
     // Unlike other dispatchers they run several calls at once. A call wakes one worker that has nothing to
     // do; while all are busy, the first to be free takes it.
     dispatcher_t& workers();
-    uint32_t worker_count() const { return slots_->count(); }
+    uint32_t worker_count() const;
 
     // Runs a call once on every worker, and `done` on the last of them.
     void broadcast(const callable_t<void()>& call, const callable_t<void()>& done = {});
@@ -63,7 +63,6 @@ private:
     class served_event_t;
 
     log_source_t log_{"worker pool"};
-    const std::shared_ptr<slot_table_t> slots_;
     const std::unique_ptr<workers_t> workers_;
     msg_loop_t priority_worker_;
     msg_loop_t control_;
