@@ -27,9 +27,14 @@ password_hash_t password_hash_texts(char_view_t password) {
 }
 
 bool password_store(config_store_t& store, const password_keys_t& keys, const password_hash_t& password) {
-    const config_batch_t batch(store); // a hash never meets the salt of another one
-    if (!write_secret(store, keys.hash, password.hash) || !write_secret(store, keys.salt, password.salt))
+    {
+        const config_batch_t batch(store); // a hash never meets the salt of another one
+        if (!write_secret(store, keys.hash, password.hash) || !write_secret(store, keys.salt, password.salt))
+            return false;
+    }
+    if (!store.is_saved(layer_id_t::service)) // system.conf may hold the only copy
         return false;
+    const config_batch_t batch(store);
     store.write(layer_id_t::system, keys.hash, password.hash.is_empty() ? "" : "in service.conf");
     store.write(layer_id_t::system, keys.salt, "");
     return true;
@@ -44,7 +49,8 @@ bool access_password_clear(config_store_t& store) {
 }
 
 bool token_salt_renew(config_store_t& store) {
-    return write_secret(store, "kl.vorlix.token_salt", blob_to_hex(random_blob(salt_size)));
+    return write_secret(store, "kl.vorlix.token_salt", blob_to_hex(random_blob(salt_size))) &&
+           store.is_saved(layer_id_t::service);
 }
 
 } // namespace base

@@ -63,6 +63,17 @@ TEST(access_password, reports_that_it_was_not_stored) {
     EXPECT_FALSE(access_password_set(store, "password"));
     EXPECT_FALSE(access_password_clear(store));
     EXPECT_FALSE(token_salt_renew(store));
+
+    const scratch_dir_t scratch;
+    const string_t before = "kl.vorlix.pwd_hash=ab\n"; // of an older version
+    write_file(scratch / "system.conf", before.c_str());
+    config_store_t unsaved;
+    unsaved.add_file_layer(layer_id_t::system, scratch / "system.conf", 0644);
+    unsaved.add_file_layer(layer_id_t::service, scratch / "missing/service.conf", 0600);
+    EXPECT_FALSE(access_password_set(unsaved, "password"));
+    EXPECT_FALSE(access_password_clear(unsaved));
+    EXPECT_FALSE(token_salt_renew(unsaved));
+    EXPECT_EQ(read_file(scratch / "system.conf"), before);
 }
 
 } // namespace

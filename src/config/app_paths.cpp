@@ -148,7 +148,7 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
         }
         make_users_file(path_join(found.user_config, "user.conf"), secret_mode, owner);
     } else {
-        const bool is_new = !path_is_dir(found.system_config);
+        const bool is_new = is_system_wide && !path_is_dir(found.system_config);
         make_public_dir(found.system_config);
         if (is_new)
             take_over_old_config(desktop_user, found.system_config);

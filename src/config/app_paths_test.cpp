@@ -186,6 +186,13 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
         EXPECT_EQ(mode_of(computer / "etc/kelvane/system.conf"), 0644u);
         EXPECT_EQ(mode_of(computer / "etc/kelvane/connection_trace.txt"), 0644u);
     }
+
+    make_dir(computer / "root");
+    const auto start_uninstalled = [] {
+        return app_paths_init(process_mode_t::service, false) &&
+               read_file("/root/.kelvane/service.conf").empty();
+    };
+    EXPECT_EQ(run(root, anna, start_uninstalled), 0);
 }
 
 TEST_F(system_paths, let_every_user_start_without_the_secrets) {

@@ -28,7 +28,7 @@ std::optional<config_table_t> config_file_t::load() const {
     if (is_read_only_ && file.last_error() == io_file_not_found)
         return with_changes({});
 
-    std::string text(file.size(), '\0');
+    std::string text(file.is_open() ? file.size() : 0, '\0');
     text.resize(file.read_exact({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
     if (file.last_error() == io_ok)
         return with_changes(text);

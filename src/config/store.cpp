@@ -130,10 +130,13 @@ array_t<config_entry_t> config_store_t::list_keys(char_view_t prefix) const {
     array_t<config_entry_t> entries;
     string_hash_set_t known;
     const auto list = [&](const config_table_t& table) {
-        for (const auto& [key, value] : std::map<char_view_t, char_view_t>(table.begin(), table.end())) {
-            if (key.starts_with(prefix) && known.emplace(key).second)
-                entries.push({key.substr(prefix.size()), value});
+        std::map<char_view_t, char_view_t> sorted;
+        for (const auto& [key, value] : table) {
+            if (key.starts_with(prefix) && known.insert(key).second)
+                sorted.emplace(key.view().substr(prefix.size()), value);
         }
+        for (const auto& [name, value] : sorted)
+            entries.push({name, value});
     };
     const std::lock_guard guard(mutex_);
     for (const auto& layer : layers_) {
@@ -240,6 +243,12 @@ void config_store_t::replace_overrides(std::span<const config_override_t> set) {
     for (const auto& layer : layers_)
         layer->overrides.clear();
     apply_overrides(set, {});
+}
+
+bool config_store_t::is_saved(layer_id_t id) const {
+    const std::lock_guard guard(mutex_);
+    const config_layer_t* layer = find_layer(id);
+    return layer && layer->is_writable() && (batch_depth_ > 0 || !layer->file->has_unsaved_changes());
 }
 
 config_layer_t* config_store_t::find_layer(layer_id_t id) const {

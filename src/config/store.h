@@ -100,6 +100,8 @@ public:
     // process, and is tried again with the next change.
     bool write(layer_id_t layer, char_view_t key, char_view_t value); // false where this process can't write
     bool erase(char_view_t key); // from all files; false where none has it
+    // Whether the layer's file took all that was written, but for what a batch still holds back.
+    bool is_saved(layer_id_t layer) const;
 
     // Writes into a layer made from text, too, which only start-up may do.
     bool put(layer_id_t layer, char_view_t key, char_view_t value);
