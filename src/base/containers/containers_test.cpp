@@ -71,6 +71,13 @@ TEST(hash_table, finds_keys_by_any_text) {
     EXPECT_EQ(table.find("100"), table.end());
 }
 
+TEST(hash_table, finds_numbers_by_any_type) {
+    hash_table_t<uint64_t, int> wide{{5, 1}};
+    hash_table_t<int16_t, int> narrow{{-5, 1}};
+    EXPECT_TRUE(wide.contains(5));
+    EXPECT_TRUE(narrow.contains(-5));
+}
+
 struct counted_t : ref_object_t {
     explicit counted_t(int& count) : alive(count) { ++alive; }
     ~counted_t() override { --alive; }

@@ -17,7 +17,8 @@ struct key_hash_t {
     size_t operator()(char_view_t text) const { return hash_bytes(text.data(), text.size()); }
     template <std::integral T>
     size_t operator()(T number) const {
-        return hash_bytes(&number, sizeof(number));
+        const auto wide = static_cast<uint64_t>(number); // equal numbers of different types hash alike
+        return hash_bytes(&wide, sizeof(wide));
     }
 };
 

@@ -212,8 +212,10 @@ bool log_is_wanted(const log_source_t& source, uint32_t level) {
 }
 
 void log_write_record(const log_source_t& source, uint32_t level, char_view_t message) {
+    const int error = errno; // the caller may want to report it too
     if (logger().write(record_line(source, level, message)) && level == 1)
         std::abort();
+    errno = error;
 }
 
 void log_separator(const log_source_t& source) {

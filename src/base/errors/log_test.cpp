@@ -118,7 +118,9 @@ TEST_F(log_file, ends_the_process_after_a_failed_internal_check) {
 TEST_F(log_file, goes_on_without_a_file) {
     log_set_file_path("/nowhere/kelvane.trace");
     testing::internal::CaptureStderr();
+    errno = EACCES;
     log_write_l1(log_, "can't be written");
+    EXPECT_EQ(errno, EACCES);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "Could not create the logfile (2)\nLogging error.");
 }
 

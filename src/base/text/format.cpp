@@ -4,6 +4,8 @@
 #include <charconv>
 #include <cstdio>
 
+#include "base/text/ascii.h"
+
 namespace base {
 
 namespace {
@@ -41,8 +43,7 @@ void append_integer(format_output_t& out, const format_spec_t& spec, uint64_t va
     if (value == 0 && spec.precision == 0)
         end = digits.data();
     if (spec.conversion == 'X')
-        std::transform(
-            digits.data(), end, digits.data(), [](char c) { return c >= 'a' ? c - 'a' + 'A' : c; });
+        std::transform(digits.data(), end, digits.data(), ascii_to_upper);
     const char_view_t number(digits.data(), end - digits.data());
 
     char_view_t prefix;
@@ -70,7 +71,7 @@ void append_integer(format_output_t& out, const format_spec_t& spec, uint64_t va
 void append_floating(format_output_t& out, char_view_t written, double value) {
     std::string format = "%";
     for (const char c : written) {
-        if (c != 'l' && c != 'h')
+        if (char_view_t("hlzjt").find(c) == char_view_t::npos)
             format += c;
     }
     std::string text(std::snprintf(nullptr, 0, format.c_str(), value), '\0');

@@ -22,10 +22,12 @@ namespace base {
 enum class format_kind_t : uint8_t { integer, floating, text, pointer };
 
 struct format_spec_t {
+    static constexpr uint32_t max_number = 9999; // for width and precision
+
     bool left = false, zero = false, plus = false, blank = false, alternate = false;
-    uint16_t width = 0;
+    uint32_t width = 0;
     int32_t precision = -1;
-    uint8_t bytes = 0; // the width that "h" and "hh" cut an integer to
+    uint8_t bytes = 0; // the size that "h" and "hh" cut an integer to
     char conversion = 0;
 
     // Reads what stands behind a "%" and returns the end, or null for what is no conversion.
@@ -132,20 +134,22 @@ constexpr const char* format_spec_t::parse(const char* p) {
             break;
     }
     const auto number = [&p] {
-        int32_t n = 0;
+        uint32_t n = 0;
         for (; *p >= '0' && *p <= '9'; ++p)
-            n = n < 1000 ? n * 10 + (*p - '0') : n;
+            n = n <= max_number ? n * 10 + (*p - '0') : n;
         return n;
     };
-    width = static_cast<uint16_t>(number());
+    width = number();
     if (*p == '.') {
         ++p;
-        precision = number();
+        precision = static_cast<int32_t>(number());
     }
     if (*p == 'h')
         bytes = p[1] == 'h' ? 1 : 2;
     while (*p == 'h' || *p == 'l' || *p == 'z' || *p == 'j' || *p == 't')
         ++p;
+    if (width > max_number || precision > static_cast<int32_t>(max_number))
+        return nullptr;
     conversion = *p;
     return *p && char_view_t("diouxXcsSpfFeEgG").find(*p) != char_view_t::npos ? p + 1 : nullptr;
 }

@@ -49,7 +49,8 @@ TEST(string_format, shows_conversions_that_do_not_fit) {
     EXPECT_EQ(string_format(runtime_format("%s has %u"), "a", "b"), "a has %u");
     EXPECT_EQ(string_format(runtime_format("%i %i"), 1), "1 %i");
     EXPECT_EQ(string_format(runtime_format("100%, %k %"), 1), "100%, %k %");
-    EXPECT_EQ(string_format(runtime_format("%n%999999s|"), "a", "b").length() > 10, true);
+    EXPECT_EQ(string_format(runtime_format("%n%9999999999s|"), "a", "b"), "%n%9999999999s|");
+    EXPECT_EQ(string_format(runtime_format("%.9999999999f %zf"), 0.5, 1.0), "%.9999999999f 0.500000");
 }
 
 } // namespace

@@ -17,13 +17,14 @@ enum class code_unit_kind_t : uint32_t {
 };
 
 // The one text type of the system: a value holding UTF-8 bytes. It may hold NUL bytes; c_str() is never
-// null. Anything that only reads a text takes a char_view_t, to which a string_t converts by itself.
+// null, and a null pointer given for a text is the empty text. Anything that only reads a text takes a
+// char_view_t, to which a string_t converts by itself.
 class string_t {
 public:
     static constexpr uint32_t not_found = UINT32_MAX;
 
     string_t() = default;
-    string_t(const char* text) : text_(text ? text : "") {}
+    string_t(const char* text) : text_(or_empty(text)) {}
     string_t(char_view_t text) : text_(text) {}
     string_t(std::string text) : text_(std::move(text)) {}
     explicit string_t(wide_view_t text);
@@ -53,6 +54,7 @@ public:
         text_ += other;
         return *this;
     }
+    string_t& operator+=(const char* other) { return *this += or_empty(other); }
     void append(char_view_t other) { text_ += other; }
     void append(char c) { text_ += c; }
     // The separator goes between: it is left out while this text is empty, but not for an empty piece.
@@ -83,12 +85,12 @@ public:
 
     friend bool operator==(const string_t& a, const string_t& b) { return a.text_ == b.text_; }
     friend bool operator==(const string_t& a, char_view_t b) { return a.text_ == b; }
-    friend bool operator==(const string_t& a, const char* b) { return a.text_ == b; }
+    friend bool operator==(const string_t& a, const char* b) { return a.text_ == or_empty(b); }
     friend std::strong_ordering operator<=>(const string_t& a, const string_t& b) {
         return a.text_ <=> b.text_;
     }
     friend std::strong_ordering operator<=>(const string_t& a, char_view_t b) { return a.view() <=> b; }
-    friend std::strong_ordering operator<=>(const string_t& a, const char* b) { return a.text_ <=> b; }
+    friend std::strong_ordering operator<=>(const string_t& a, const char* b) { return a <=> or_empty(b); }
 
     friend string_t operator+(string_t a, const string_t& b) { return std::move(a += b); }
     friend string_t operator+(string_t a, char_view_t b) { return std::move(a += b); }
@@ -97,6 +99,8 @@ public:
     friend string_t operator+(char_view_t a, const string_t& b) { return string_t(a) += b; }
 
 private:
+    static char_view_t or_empty(const char* text) { return text ? text : ""; }
+
     std::string text_;
 };
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -34,7 +35,18 @@ TEST(string, takes_texts_in_every_form) {
         SCOPED_TRACE(c.what);
         EXPECT_EQ(string_t::from_units(c.kind, c.source, c.size), c.expected);
     }
-    EXPECT_EQ(string_t(static_cast<const char*>(nullptr)), "");
+}
+
+// Desktop libraries and the environment answer with a null pointer where they have no text.
+TEST(string, takes_a_missing_text_for_an_empty_one) {
+    const char* const missing = std::getenv("NO_SUCH_VARIABLE");
+    string_t text = missing;
+    EXPECT_EQ(text, "");
+    EXPECT_EQ(text, missing);
+    text = "a";
+    EXPECT_GT(text, missing);
+    text += missing;
+    EXPECT_EQ(text + missing, "a");
 }
 
 TEST(string, writes_units_into_the_room_it_is_told_and_names_the_room_it_needs) {
@@ -138,7 +150,7 @@ TEST(string, leaves_no_secret_behind) {
     secret.wipe();
     EXPECT_TRUE(secret.is_empty());
     EXPECT_EQ(bytes, secret.c_str());
-    EXPECT_EQ(std::vector<char>(bytes, bytes + 1), std::vector<char>(1, '\0'));
+    EXPECT_EQ(std::vector<char>(bytes, bytes + 40), std::vector<char>(40, '\0'));
 }
 
 TEST(utf8, walks_characters_and_stops_at_a_broken_one) {

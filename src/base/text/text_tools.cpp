@@ -1,7 +1,6 @@
 #include "base/text/text_tools.h"
 
-#include <cctype>
-
+#include "base/text/ascii.h"
 #include "base/text/tokenizer.h"
 
 namespace base {
@@ -39,7 +38,7 @@ string_t string_snake_to_camel(char_view_t text) {
     string_t camel;
     for (tokenizer_t parts(text, "_", true); parts.has_token(); parts.next()) {
         const string_t part = parts.token();
-        camel.append(static_cast<char>(std::toupper(static_cast<unsigned char>(part.char_at(0)))));
+        camel.append(ascii_to_upper(part.char_at(0)));
         camel += part.substr(1);
     }
     return camel;
@@ -51,6 +50,7 @@ string_t string_strip_enclosing(char_view_t text, char mark) {
 }
 
 string_t path_normalize(char_view_t path) {
+    path = path.substr(0, path.find('\0')); // where the system stops reading it
     string_array_t kept;
     for (tokenizer_t parts(view_trim(path, "\n\r \""), "/\\", true); parts.has_token(); parts.next()) {
         const string_t token = parts.token();

@@ -83,12 +83,13 @@ TEST(text_tools, reshape_names_and_quotes) {
 
 TEST(path_normalize, never_climbs_out) {
     const struct {
-        const char *path, *normalized;
+        char_view_t path, normalized;
     } cases[] = {
         {"\"C:\\dir\\..\\file.txt\"", "C:/dir/file.txt"},
         {"/a/./b/", "a/b"},
         {"..\\..\\etc", "etc"},
         {"a/ .. /b", "a/b"},
+        {{"..\0/a", 5}, ""}, // the system reads a path up to its first NUL
         {"C:", "C:/"},
         {"", ""},
     };

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "base/threads/locks.h"
+#include "base/threads/test_support.h"
 
 namespace base {
 namespace {
@@ -33,9 +34,13 @@ TEST(thread, runs_under_its_name_and_can_run_again) {
 
     go_on.post();
     ASSERT_EQ(thread.start("a name that the kernel cuts"), 0);
-    thread.join();
+    ASSERT_TRUE(eventually([&] { return !thread.is_running(); }));
     EXPECT_EQ(name, "a name that the");
-    EXPECT_EQ(runs, 2);
+
+    go_on.post();
+    ASSERT_EQ(thread.start("not joined before"), 0);
+    thread.join();
+    EXPECT_EQ(runs, 3);
 }
 
 TEST(spinlock, keeps_threads_apart) {
