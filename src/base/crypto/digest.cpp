@@ -105,6 +105,8 @@ blob_t file_digest(const string_t& path, hash_algorithm_t algorithm) {
 }
 
 blob_t hmac_sha1(std::span<const uint8_t> key, std::span<const uint8_t> data) {
+    if (key.empty())
+        return {};
     const openssl_errors_t errors;
     blob_t out = blob_alloc(20);
     const bool is_made = HMAC(

@@ -34,7 +34,8 @@ private:
 // Without a block when the file can't be opened or read to its end.
 blob_t file_digest(const string_t& path, hash_algorithm_t algorithm);
 
-blob_t hmac_sha1(std::span<const uint8_t> key, std::span<const uint8_t> data); // without a block on failure
+// Without a block on failure, and for an empty key: a missing secret must prove nothing.
+blob_t hmac_sha1(std::span<const uint8_t> key, std::span<const uint8_t> data);
 
 const EVP_MD* openssl_digest(hash_algorithm_t algorithm); // null for an unknown one
 

@@ -87,6 +87,7 @@ TEST(hmac_sha1, holds_the_published_vectors) { // RFC 2202
     EXPECT_EQ(hmac_sha1(bytes_of(std::string(80, '\xAA')),
                         bytes_of("Test Using Larger Than Block-Size Key - Hash Key First")),
               hex("aa4ae5e15272d00e95705637ce8a3b55ed402112"));
+    EXPECT_FALSE(hmac_sha1(bytes_of(""), bytes_of("Hi There")).is_set());
 }
 
 TEST(pbkdf2, holds_the_published_vectors) { // RFC 6070, RFC 7914

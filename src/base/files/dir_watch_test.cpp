@@ -35,8 +35,17 @@ TEST(dir_watch, tells_of_changes_in_its_directory) {
     ASSERT_TRUE(watch.set_path(directory / "b"));
     write_file(directory / "a/file", "text");
     EXPECT_EQ(poller.wait(10), wait_result_t::timed_out);
-    write_file(directory / "b/file", "text");
-    EXPECT_EQ(poller.wait(10000), wait_result_t::signalled);
+    for (const auto& change : {
+             +[](const scratch_dir_t& d) { write_file(d / "b/file", "text"); },
+             +[](const scratch_dir_t& d) { path_rename(d / "b/file", d / "a/moved"); },
+             +[](const scratch_dir_t& d) { path_rename(d / "a/moved", d / "b/file"); },
+             +[](const scratch_dir_t& d) { file_remove(d / "b/file"); },
+         }) {
+        change(directory);
+        EXPECT_EQ(poller.wait(10000), wait_result_t::signalled);
+        while (watch.drain() > 0) {
+        }
+    }
 
     EXPECT_FALSE(watch.set_path(directory / "missing"));
     EXPECT_FALSE(watch.is_valid());

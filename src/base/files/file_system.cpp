@@ -129,14 +129,17 @@ bool make_dirs(const string_t& base, char_view_t sub, char_view_t name) {
 }
 
 bool make_dirs_recursive(const string_t& path) {
-    if (path.length() >= PATH_MAX) // a peer may have sent it
-        return false;
     if (path_is_dir(path))
         return true;
-    const size_t slash = path.view().rfind('/');
-    if (slash == char_view_t::npos || slash == 0)
+    size_t slash = path.view().find('/', 1);
+    if (path.length() >= PATH_MAX || slash == char_view_t::npos || !path_is_dir(path.view().substr(0, slash)))
         return false;
-    return make_dirs_recursive(path.view().substr(0, slash)) && make_dir(path);
+    // One after the other: a peer may send thousands of levels, and a fiber's stack is small.
+    while ((slash = path.view().find('/', slash + 1)) != char_view_t::npos) {
+        if (!make_dir(path.view().substr(0, slash)))
+            return false;
+    }
+    return make_dir(path);
 }
 
 fs_error_t path_rename(const string_t& source, const string_t& target) {

@@ -1,6 +1,7 @@
 #include "base/files/file_system.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -39,6 +40,26 @@ TEST(file_system, makes_directories) {
     EXPECT_FALSE(make_dirs_recursive(directory / "file/d"));
     EXPECT_THROW(make_dir_or_throw(directory / "file"), unix_exception_t);
     EXPECT_NO_THROW(make_dir_or_throw(directory / "d"));
+}
+
+// A peer may ask for them, and fibers have small stacks.
+TEST(file_system, makes_hundreds_of_directories_on_a_small_stack) {
+    const scratch_dir_t directory;
+    string_t path = directory.path();
+    for (int i = 0; i < 800; ++i)
+        path += "/d";
+    const auto make = [](void* wanted) -> void* {
+        make_dirs_recursive(*static_cast<string_t*>(wanted));
+        return nullptr;
+    };
+    pthread_attr_t small;
+    pthread_attr_init(&small);
+    pthread_attr_setstacksize(&small, 128 * 1024);
+    pthread_t thread;
+    ASSERT_EQ(pthread_create(&thread, &small, make, &path), 0);
+    pthread_join(thread, nullptr);
+    pthread_attr_destroy(&small);
+    EXPECT_TRUE(path_is_dir(path));
 }
 
 TEST(file_system, tells_what_a_path_is) {

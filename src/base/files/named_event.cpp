@@ -18,15 +18,15 @@ namespace {
 // Opened for both directions, it is never without a reader or a writer. Any user may have put something else
 // at the path, which a link could lead anywhere: only a pipe will do.
 fd_handle_t open_pipe(const string_t& path) {
-    const bool is_new = mkfifo(path.c_str(), 0777) == 0;
+    mkfifo(path.c_str(), 0777);
     fd_handle_t pipe(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
     struct stat state;
     if (pipe.is_valid() && (fstat(pipe.fd(), &state) != 0 || !S_ISFIFO(state.st_mode))) {
         errno = EEXIST;
         return fd_handle_t();
     }
-    if (is_new && pipe.is_valid())
-        fchmod(pipe.fd(), 0777); // whatever this process's file mask is
+    if (pipe.is_valid())
+        fchmod(pipe.fd(), 0777); // its creator has a file mask, or died before this; only the owner succeeds
     return pipe;
 }
 
@@ -66,6 +66,8 @@ int named_event_t::fd_for(uint32_t slot) const {
 
 void named_event_t::acknowledge(uint32_t slot) {
     const std::lock_guard guard(mutex_);
+    if (slot >= slots_.count()) // closed meanwhile
+        return;
     char signal;
     if (read(slots_.at(slot).fd(), &signal, 1) < 0 && errno != EAGAIN) // another process may have taken it
         log_write_l4(log_, "%S can't be acknowledged (%i)", name_.full_name(), errno);

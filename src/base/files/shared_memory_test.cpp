@@ -204,6 +204,22 @@ TEST_F(named_mutex, outlives_holders_that_are_killed) {
     }
 }
 
+// The service of a global installation belongs to root, and the processes at the screen to a user.
+TEST_F(named_mutex, is_shared_by_all_users) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    const auto mutex_name = name("mutex");
+    named_mutex_t mutex(mutex_name);
+    ASSERT_TRUE(mutex.was_created());
+    child_process_t user([&] {
+        if (setgid(65534) != 0 || setuid(65534) != 0)
+            return 1;
+        named_mutex_t same(mutex_name);
+        return same.lock();
+    });
+    EXPECT_EQ(user.wait(), 0);
+}
+
 TEST_F(named_mutex, works_whenever_its_creator_died) {
     // Sized, and not a byte of it initialised.
     const auto unprepared = name("unprepared");
