@@ -66,7 +66,7 @@ int named_event_t::fd_for(uint32_t slot) const {
 
 void named_event_t::acknowledge(uint32_t slot) {
     const std::lock_guard guard(mutex_);
-    if (slot >= slots_.count()) // closed meanwhile
+    if (slots_.is_empty()) // closed since the poller looked
         return;
     char signal;
     if (read(slots_.at(slot).fd(), &signal, 1) < 0 && errno != EAGAIN) // another process may have taken it
