@@ -64,6 +64,7 @@ void fiber_t::suspend() {
     state_ = state_t::suspended;
     context_->switch_to(*scheduler_.context_);
     state_ = state_t::running;
+    turn_ = queue_.size();
 }
 
 void fiber_t::wake() {
@@ -126,16 +127,20 @@ void fiber_t::watch() {
 
 ref_ptr<msg_t> fiber_t::try_receive(bool apply_handlers) {
     while (!queue_.empty()) {
-        ref_ptr<msg_t> message = std::move(queue_.front());
-        queue_.pop_front();
-        for (size_t i = 0; apply_handlers && message && i < handlers_.size(); ++i) {
-            if (handlers_[i])
-                message = handlers_[i]->handle(std::move(message));
-        }
-        if (message)
+        if (auto message = take_next(apply_handlers))
             return message;
     }
     return {};
+}
+
+ref_ptr<msg_t> fiber_t::take_next(bool apply_handlers) {
+    ref_ptr<msg_t> message = std::move(queue_.front());
+    queue_.pop_front();
+    for (size_t i = 0; apply_handlers && message && i < handlers_.size(); ++i) {
+        if (handlers_[i])
+            message = handlers_[i]->handle(std::move(message));
+    }
+    return message;
 }
 
 ref_ptr<msg_t> fiber_t::receive(bool has_deadline) {
@@ -144,9 +149,17 @@ ref_ptr<msg_t> fiber_t::receive(bool has_deadline) {
         // it is repeated, but leaves time to say goodbye within a deadline.
         if (scheduler_.is_closing_ || (quits_ && !has_deadline && queue_.empty()))
             queue_.push_front(make_ref<quit_msg_t>());
+        // What has come since it was resumed waits for its next turn. A fiber that always finds something, as
+        // while it reads a busy socket, would otherwise be the only one to run.
+        if (turn_ == 0 && !queue_.empty()) {
+            is_ready_ = true;
+            scheduler_.ready_.push_back(this);
+            suspend();
+        }
         while (queue_.empty())
             suspend();
-        ref_ptr<msg_t> message = try_receive();
+        turn_ -= turn_ > 0;
+        ref_ptr<msg_t> message = take_next(true);
         if (!message)
             continue;
         if (msg_cast<quit_msg_t>(*message)) {

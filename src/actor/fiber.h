@@ -99,7 +99,8 @@ private:
     void wake();
     void enqueue(ref_ptr<msg_t>&& message);
     void ask_to_end();
-    ref_ptr<msg_t> receive(bool has_deadline); // also gives a quit_msg_t
+    ref_ptr<msg_t> receive(bool has_deadline);     // also gives a quit_msg_t
+    ref_ptr<msg_t> take_next(bool apply_handlers); // empty when a handler has dealt with it
     std::vector<ref_ptr<msg_t>> take_if(const callable_t<bool(const msg_t&)>& is_wanted);
 
     log_source_t log_{"fiber"};
@@ -123,6 +124,7 @@ private:
     bool is_ending_ = false;  // somebody has called quit()
     bool quit_throws_ = false;
     uint32_t quits_ = 0; // how often it was told to end
+    size_t turn_ = 0;    // how many messages it may take before others run
 };
 
 // The fiber that runs on this thread, and its scheduler; null outside of fibers.

@@ -167,16 +167,19 @@ TEST(scheduler, wakes_up_for_a_timer_that_another_thread_adds) {
     });
 }
 
-TEST(scheduler, serves_timers_while_fibers_keep_each_other_busy) {
+TEST(scheduler, serves_timers_while_fibers_keep_themselves_or_each_other_busy) {
     run_in_fiber([] {
-        ref_ptr<fiber_t> ping, pong;
-        const fiber_children_guard guard; // they use these two
+        ref_ptr<fiber_t> alone, ping, pong;
+        const fiber_children_guard guard; // they use these three
         const auto echo_to = [](const ref_ptr<fiber_t>& other) {
             while (const auto message = fiber_receive())
                 other->post(message);
         };
+        alone = fiber_spawn([&] { echo_to(alone); });
         ping = fiber_spawn([&] { echo_to(pong); });
         pong = fiber_spawn([&] { echo_to(ping); });
+        alone->post(make_ref<number_msg_t>(1));
+        EXPECT_TRUE(fiber_sleep(20));
         ping->post(make_ref<number_msg_t>(1));
         EXPECT_TRUE(fiber_sleep(20));
     });

@@ -189,7 +189,8 @@ result_t tcp_socket_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
     if (bytes.empty())
         return result_success;
     const ssize_t n = ::send(socket_.fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    return moved(n, bytes.size(), outgoing_, count);
+    // Even when all was taken, whether more should follow is another question: see set_send_buffer().
+    return moved(n, SIZE_MAX, outgoing_, count);
 }
 
 result_t tcp_socket_t::moved(ssize_t n, size_t wanted, direction_t& direction, uint32_t& count) {
@@ -301,9 +302,11 @@ void tcp_socket_t::set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms
     }
 }
 
+// Only what waits to leave counts, as it delays all that is written later. SO_SNDBUF counts what is on its
+// way too: then the same number is too low for a long line, and stops one whose packets are large.
 void tcp_socket_t::set_send_buffer(uint32_t bytes) {
     options_.send_buffer = bytes;
-    set_option(SOL_SOCKET, SO_SNDBUF, bytes, "SO_SNDBUF");
+    set_option(IPPROTO_TCP, TCP_NOTSENT_LOWAT, bytes, "TCP_NOTSENT_LOWAT");
     if (is_open() && outgoing_.is_requested)
         mark_ready<writable_msg_t>(outgoing_);
 }

@@ -168,9 +168,8 @@ void tls_stream_t::look_for_data() {
 }
 
 void tls_stream_t::request_writable() {
-    if (unsent_.is_empty())
-        return send<writable_msg_t>();
     is_writable_requested_ = true;
+    lower().request_writable();
 }
 
 result_t tls_stream_t::handle(const fiber::msg_t& message) {

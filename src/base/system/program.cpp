@@ -1,5 +1,7 @@
 #include "base/system/program.h"
 
+#include <malloc.h>
+
 #include <array>
 #include <chrono>
 #include <cstdio>
@@ -46,6 +48,12 @@ string_t ui_language_from_env() {
     if (language == "pt" && region == "pt_BR")
         return "pt-br";
     return language;
+}
+
+void keep_freed_memory() {
+    mallopt(M_MMAP_THRESHOLD, 4 << 20);
+    mallopt(M_TRIM_THRESHOLD, 16 << 20);
+    mallopt(M_TOP_PAD, 1 << 20);
 }
 
 void sleep_ms(uint32_t ms) {

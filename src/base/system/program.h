@@ -23,6 +23,10 @@ constexpr uint32_t current_platform() {
 // front of the last "_". Whether it has a translation is the translation table's question.
 string_t ui_language_from_env();
 
+// For a process through which much data passes. Otherwise, with every few packets, memory goes back to the
+// system and is asked for again, which costs more than sending them.
+void keep_freed_memory();
+
 void sleep_ms(uint32_t ms);
 
 // Overwrites secrets; the optimiser may not drop it. Returns the end of the wiped bytes.

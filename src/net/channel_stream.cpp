@@ -1,0 +1,298 @@
+#include "net/channel_stream.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+#include "actor/wait.h"
+#include "base/bytes/writer.h"
+#include "base/errors/call_logged.h"
+#include "base/text/format.h"
+#include "net/socket_exception.h"
+
+namespace vorlix {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr uint32_t max_level = 31;
+constexpr std::chrono::seconds second{1};
+constexpr milliseconds packet_time{50}; // the longest that one packet takes where the rate is limited
+
+} // namespace
+
+channel_stream_t::channel_stream_t(ref_ptr<framed_stream_t> frames, bool start_now)
+    : frames_(std::move(frames)) {
+    if (start_now)
+        start();
+}
+
+channel_stream_t::~channel_stream_t() {
+    stop();
+    call_logged(log_, [this] { flush(); });
+}
+
+void channel_stream_t::write_packet(const packet_t& record, uint8_t channel, uint8_t key) {
+    byte_fifo_t bytes;
+    byte_writer_be_t writer(bytes);
+    prot_write_typed(record, writer);
+    write_block(bytes.unread(), channel, key);
+}
+
+void channel_stream_t::write_block(std::span<const uint8_t> record, uint8_t number, uint8_t key) {
+    if (number >= channel_count)
+        throw invalid_argument_exception_t("channel");
+    if (record.size() > frame_reader_t::default_max_size)
+        throw socket_exception_t(string_format("Maximum packet size exceeded (%u).", record.size()));
+
+    channel_t& channel = channels_[number];
+    if (channel.queue.empty())
+        channel.turn = sent_ + queued_below(number);
+    queued_t& queued = place_for(channel, key);
+    channel.size -= queued.bytes.size();
+    queued.bytes = byte_fifo_t(static_cast<uint32_t>(record.size() + 5));
+    frame_write(queued.bytes, framing_t::varint, record);
+    channel.size += queued.bytes.size();
+    frames_->request_send();
+    update_block_limit();
+}
+
+// The newest record of a key takes the place of an older one, or a steady flow of them would never get to the
+// front. It doesn't overtake records without a key, though: they may depend on what was sent before them.
+channel_stream_t::queued_t& channel_stream_t::place_for(channel_t& channel, uint8_t key) {
+    for (auto queued = channel.queue.rbegin(); key != 0 && queued != channel.queue.rend(); ++queued) {
+        if (queued->key == 0 || queued->has_begun)
+            break;
+        if (queued->key == key)
+            return *queued;
+    }
+    return channel.queue.emplace_back(queued_t{key, byte_fifo_t(0)});
+}
+
+void channel_stream_t::flush() {
+    while (send_packet(block_size()) > 0)
+        ;
+}
+
+size_t channel_stream_t::queued_below(uint32_t number) const {
+    size_t size = 0;
+    for (uint32_t i = 0; i < number; ++i)
+        size += channels_[i].size;
+    return size;
+}
+
+void channel_stream_t::send_next() {
+    const auto now = clock_t::now();
+    if (rate_limit_ > 0 && now < next_send_) {
+        timer_.bind();
+        return timer_.start(static_cast<uint32_t>(std::chrono::ceil<milliseconds>(next_send_ - now).count()));
+    }
+    uint32_t most = block_size();
+    if (rate_limit_ > 0)
+        most = static_cast<uint32_t>(std::min<uint64_t>(most, rate_limit_ * packet_time / second));
+    const uint32_t sent = send_packet(most);
+    if (rate_limit_ > 0) // what a late timer has cost is made up for
+        next_send_ = std::max(next_send_, now - packet_time) + sent * clock_t::duration(second) / rate_limit_;
+    adapt_level(sent);
+    if (queued_below(channel_count) > 0)
+        frames_->request_send();
+}
+
+uint32_t channel_stream_t::send_packet(uint32_t most) {
+    const auto parts = divide(most);
+    const uint32_t sent = std::accumulate(parts.begin(), parts.end(), 0u);
+    if (sent > 0) {
+        uint32_t size = sent;
+        for (const uint32_t part : parts)
+            size += part > 0 ? 1 + varint32_size(part) : 0;
+        frames_->write_packet(size, [&](byte_fifo_t& packet) {
+            for (uint32_t i = 0; i < channel_count; ++i)
+                move_part(i, parts[i], packet);
+        });
+    }
+    update_block_limit();
+    return sent;
+}
+
+// How much of each channel goes into the next packet. Those whose turn has come get a share, however much
+// there is in front of them.
+std::array<uint32_t, channel_stream_t::channel_count> channel_stream_t::divide(uint32_t most) {
+    std::array<uint32_t, channel_count> parts = {};
+    uint32_t left = most;
+    for (uint32_t i = 0; i < channel_count; ++i) {
+        if (channels_[i].size > 0 && sent_ >= channels_[i].turn) {
+            parts[i] = static_cast<uint32_t>(std::min<size_t>(channels_[i].size, most / channel_count));
+            left -= parts[i];
+            channels_[i].turn = sent_ + queued_below(i);
+        }
+    }
+    for (uint32_t i = 0; i < channel_count; ++i) {
+        const auto more = static_cast<uint32_t>(std::min<size_t>(channels_[i].size - parts[i], left));
+        parts[i] += more;
+        left -= more;
+    }
+    return parts;
+}
+
+void channel_stream_t::move_part(uint32_t number, uint32_t size, byte_fifo_t& packet) {
+    if (size == 0)
+        return;
+    byte_writer_be_t writer(packet);
+    writer.write_u8(static_cast<uint8_t>(number));
+    writer.write_varint32(size);
+    channel_t& channel = channels_[number];
+    channel.size -= size;
+    sent_ += size;
+    while (size > 0) {
+        queued_t& queued = channel.queue.front();
+        const uint32_t count = std::min(size, queued.bytes.size());
+        writer.write_bytes(queued.bytes.unread().first(count));
+        queued.bytes.consume(count);
+        queued.has_begun = true;
+        size -= count;
+        if (queued.bytes.is_empty())
+            channel.queue.pop_front();
+    }
+}
+
+uint32_t channel_stream_t::block_size() const {
+    return std::clamp<uint32_t>(window() / 3, 4096, 53248);
+}
+
+uint32_t channel_stream_t::set_window_level(int32_t level) {
+    is_level_fixed_ = level >= 0;
+    return change_level(is_level_fixed_ ? std::min<uint32_t>(level, max_level) : level_);
+}
+
+uint32_t channel_stream_t::change_level(uint32_t level) {
+    const uint32_t old = std::exchange(level_, level);
+    full_blocks_ = 0;
+    log_write_l6(log_, "level %u: window %u, block %u", level_, window(), block_size());
+    update_block_limit();
+    return old;
+}
+
+void channel_stream_t::apply_window() {
+    has_marks_ = true;
+    update_block_limit();
+}
+
+// Between the two marks the limit stays as it is.
+void channel_stream_t::update_block_limit() {
+    const auto first_beyond = [&](uint32_t mark) {
+        size_t queued = frames_->pending_output();
+        uint32_t number = 0;
+        while (number < channel_count && (queued += channels_[number].size) <= mark)
+            ++number;
+        return number;
+    };
+    const uint32_t limit =
+        has_marks_ || rate_limit_ > 0
+            ? std::clamp(block_limit_, first_beyond(lower_mark()), first_beyond(upper_mark()))
+            : channel_count;
+    if (limit != std::exchange(block_limit_, limit))
+        port_actor_t::send<block_limit_msg_t>(limit);
+}
+
+void channel_stream_t::set_rate_limit(uint32_t kib_per_second) {
+    rate_limit_ = kib_per_second < 10 ? 0 : uint64_t{kib_per_second} * 1024;
+    next_send_ = {};
+}
+
+// A row of full blocks shows what the line carries. A higher level is only kept on with where it has helped.
+void channel_stream_t::adapt_level(uint32_t sent) {
+    const auto now = clock_t::now();
+    if (is_level_fixed_ || sent < block_size() / 10 * 9) {
+        full_blocks_ = 0;
+        return;
+    }
+    if (full_blocks_++ == 0)
+        first_full_block_ = now;
+    const uint32_t since_first = full_blocks_ - 1;
+    if (since_first < 20)
+        return;
+
+    const std::chrono::duration<double, std::milli> elapsed = now - first_full_block_;
+    throughput_ = block_size() * since_first / elapsed.count();
+    best_throughput_[level_] = std::max(best_throughput_[level_], throughput_);
+    if (level_ == 0 || (level_ < max_level && throughput_ >= 1.025 * best_throughput_[level_ - 1]))
+        change_level(level_ + 1);
+}
+
+ref_ptr<fiber::msg_t> channel_stream_t::handle(ref_ptr<fiber::msg_t> message) {
+    if (msg_cast<framed_stream_t::send_ntf_msg_t>(*message, *frames_)) {
+        send_next();
+        return nullptr;
+    }
+    if (msg_cast<fiber::timer_t::expired_msg_t>(*message, timer_)) {
+        frames_->request_send();
+        return nullptr;
+    }
+    const auto* const data = msg_cast<framed_stream_t::data_msg_t>(*message, *frames_);
+    if (!data)
+        return message;
+
+    messages_t messages;
+    if (!is_broken_ && !receive(data->packet, messages)) {
+        is_broken_ = true;
+        frames_->post_close(result_protocol_error);
+    }
+    if (messages.empty())
+        return nullptr;
+    fiber::mailbox_t others;
+    for (size_t i = 1; i < messages.size(); ++i)
+        others.post(std::move(messages[i]));
+    return std::move(messages.front());
+}
+
+// False where the bytes make no sense.
+bool channel_stream_t::receive(std::span<const uint8_t> packet, messages_t& messages) {
+    while (!packet.empty()) {
+        if (chunk_left_ > 0) {
+            const auto bytes = packet.first(std::min<size_t>(packet.size(), chunk_left_));
+            if (!receive_chunk(bytes, messages))
+                return false;
+            chunk_left_ -= static_cast<uint32_t>(bytes.size());
+            packet = packet.subspan(bytes.size());
+            continue;
+        }
+        head_[head_size_++] = packet.front();
+        packet = packet.subspan(1);
+        if (head_[0] >= channel_count)
+            return false;
+        if (head_size_ == 1)
+            continue;
+        if (head_[head_size_ - 1] < 0x80) {
+            byte_reader_be_t({head_.data() + 1, head_size_ - 1}).read_varint32(chunk_left_);
+            head_size_ = 0;
+        } else if (head_size_ == head_.size()) {
+            return false;
+        }
+    }
+    return true;
+}
+
+bool channel_stream_t::receive_chunk(std::span<const uint8_t> bytes, messages_t& messages) {
+    frame_reader_t& reader = channels_[head_[0]].reader;
+    while (!bytes.empty() && !reader.is_too_long()) {
+        bytes = bytes.subspan(reader.add(bytes));
+        if (reader.is_complete())
+            add_record(reader.take(), messages);
+    }
+    return !reader.is_too_long();
+}
+
+void channel_stream_t::add_record(blob_t record, messages_t& messages) {
+    const uint16_t channel = head_[0];
+    ref_ptr<packet_t> read;
+    if (!record.is_empty() && records().has(*record.data()))
+        read = read_record(record);
+    const bool is_blob = !read || also_as_blob_[*record.data()];
+    if (read)
+        messages.push_back(make_ref<record_msg_t>(this, std::move(read), uint16_t{0}, channel));
+    if (is_blob)
+        messages.push_back(make_ref<blob_msg_t>(this, std::move(record), uint16_t{0}, channel));
+}
+
+} // namespace vorlix

@@ -1,0 +1,311 @@
+#include "net/channel_stream.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <string>
+#include <vector>
+
+#include "base/errors/exception.h"
+#include "net/test_frames.h"
+#include "net/test_identity.h"
+#include "net/test_sockets.h"
+#include "net/test_stream.h"
+#include "net/test_transfer.h"
+#include "net/tls_stream.h"
+
+namespace vorlix {
+namespace {
+
+struct position_t : packet_class_t<position_t, 5> {
+    uint16_t x = 0;
+    void fields(record_io_t& io) override { io.u16(x); }
+};
+
+struct ends_t {
+    ends_t() { lower->room = 0; }
+
+    void write(char_view_t text, uint8_t channel, uint8_t key = 0) const {
+        stream->write_block(bytes_of(text), channel, key);
+    }
+    std::string written() const { // once there is room for it
+        lower->room = SIZE_MAX;
+        lower->go_on();
+        uint32_t size = 0;
+        do
+            size = lower->written.size();
+        while (fiber::fiber_sleep(5) && size != lower->written.size());
+        return std::string(text_of(lower->written.unread()));
+    }
+    // The numbers of the channels in the order in which they got a part of the packets.
+    std::string order() const {
+        std::string numbers;
+        const std::string all = written();
+        byte_reader_be_t reader(bytes_of(all));
+        uint32_t packet = 0, size = 0;
+        for (reader.read_varint32(packet); !reader.failed(); reader.read_varint32(packet)) {
+            const uint32_t end = reader.position() + packet;
+            while (!reader.failed() && reader.position() < end) {
+                uint8_t channel = 0;
+                reader.read_u8(channel);
+                reader.read_varint32(size);
+                reader.read_span(size);
+                numbers += std::to_string(channel);
+            }
+            numbers += ' ';
+        }
+        return numbers;
+    }
+    std::string reports() const {
+        std::string text;
+        for (const auto& message : receive_all()) {
+            if (const auto position = record_cast<position_t>(*message, *stream))
+                text += "x=" + std::to_string(position->x) + " ";
+            else if (const auto* const blob = msg_cast<blob_msg_t>(*message, *stream))
+                text += std::to_string(blob->channel) + ":" + std::string(text_of(blob->bytes)) + " ";
+            else if (const auto* const limit = msg_cast<block_limit_msg_t>(*message, *stream))
+                text += "limit=" + std::to_string(limit->block_limit) + " ";
+            else if (const auto* const closed = msg_cast<framed_stream_t::close_msg_t>(*message, *frames))
+                text += std::string(closed->result.to_string().c_str()) + " ";
+            else
+                text += std::string(message->type_name()) + " ";
+        }
+        return text;
+    }
+
+    const ref_ptr<test_stream_t> lower = make_ref<test_stream_t>();
+    const ref_ptr<stream_frames_t> frames = make_ref<stream_frames_t>(lower);
+    ref_ptr<channel_stream_t> stream = make_ref<channel_stream_t>(frames);
+};
+
+TEST(channel_stream, sends_the_lowest_channel_first_and_of_a_key_the_newest) {
+    const struct {
+        const char* what;
+        callable_t<void(const ends_t&)> write;
+        std::string expected; // the packet without its length
+    } cases[] = {
+        {"two channels",
+         [](auto& ends) {
+             ends.write("cc", 3);
+             ends.write("a", 0);
+             ends.write("b", 3);
+         },
+         {"\0\2\1a\3\5\2cc\1b", 11}},
+        {"the same key", [](auto& ends) { ends.write("1", 2, 9), ends.write("2", 2, 9); }, "\2\2\0012"},
+        {"no key", [](auto& ends) { ends.write("1", 2), ends.write("2", 2); }, "\2\4\0011\0012"},
+        {"two keys",
+         [](auto& ends) {
+             for (const char* text : {"1", "2", "3"})
+                 ends.write(text, 2, 8), ends.write(text, 2, 9);
+         },
+         "\2\4\0013\0013"},
+        {"a record between that may depend on the first",
+         [](auto& ends) { ends.write("1", 2, 9), ends.write("!", 2), ends.write("2", 2, 9); },
+         "\2\6\0011\1!\0012"},
+        {"a record of a known class",
+         [](auto& ends) {
+             position_t position;
+             position.x = 0x4142;
+             ends.stream->write_packet(position, 1);
+         },
+         "\1\4\3\5AB"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        run_in_fiber([&] {
+            const ends_t ends;
+            c.write(ends);
+            EXPECT_EQ(ends.written(), static_cast<char>(c.expected.size()) + c.expected);
+        });
+    }
+}
+
+TEST(channel_stream, refuses_what_no_peer_would_take) {
+    run_in_fiber([] {
+        const ends_t ends;
+        EXPECT_THROW(ends.write("x", 11), invalid_argument_exception_t);
+        EXPECT_THROW(ends.stream->write_block(std::vector<uint8_t>((64 << 20) + 1), 0), exception_t);
+        EXPECT_EQ(ends.written(), "");
+    });
+}
+
+TEST(channel_stream, puts_records_of_any_size_together_again) {
+    run_in_fiber([] {
+        const ends_t near, far;
+        const std::string large(300'000, 'L');
+        near.write(large, 2);
+        near.write("", 4);
+        near.write("small", 4);
+        near.stream->flush();
+        far.frames->set_receiving(true);
+        far.lower->incoming.append(bytes_of(near.written()));
+        far.lower->go_on();
+        EXPECT_TRUE(far.reports() == "2:" + large + " 4: 4:small ");
+    });
+}
+
+TEST(channel_stream, reads_records_of_known_classes) {
+    for (const bool also_as_blob : {false, true}) {
+        run_in_fiber([&] {
+            const ends_t ends;
+            ends.stream->records().add<position_t>();
+            if (also_as_blob)
+                ends.stream->set_also_as_blob(position_t::packet_info.type);
+            ends.frames->set_receiving(true);
+            ends.lower->incoming.append(bytes_of("\x0A\1\x08\3\5AB\1\5\1\6")); // the second is cut short
+            ends.lower->go_on();
+            EXPECT_EQ(ends.reports(), also_as_blob ? "x=16706 1:\5AB 1:\5 1:\6 " : "x=16706 1:\5 1:\6 ");
+        });
+    }
+}
+
+TEST(channel_stream, ends_when_what_comes_makes_no_sense) {
+    const struct {
+        const char* what;
+        std::string packet;
+    } cases[] = {
+        {"no such channel", "\x0B\1x"},
+        {"a chunk whose size has no end", "\1\x80\x80\x80\x80\x80\x80"},
+        {"a record whose length has no end", "\1\6\x80\x80\x80\x80\x80\x80"},
+        {"a record beyond all reason", "\1\5\x81\x80\x80\x20x"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        run_in_fiber([&] {
+            const ends_t ends;
+            ends.frames->set_receiving(true);
+            for (const std::string& packet : {std::string("\2\2\1a"), c.packet, std::string("\2\2\1b")})
+                frame_write(ends.lower->incoming, framing_t::varint, bytes_of(packet));
+            ends.lower->go_on();
+            EXPECT_EQ(ends.reports(), "2:a result_protocol_error ");
+        });
+    }
+}
+
+TEST(channel_stream, lets_no_channel_hold_up_another_for_ever) {
+    run_in_fiber([] {
+        const ends_t ends;
+        for (int i = 0; i < 4; ++i)
+            ends.write(std::string(4096, '2'), 2);
+        ends.write("waits", 7);
+        for (int i = 0; i < 20; ++i)
+            ends.write(std::string(4096, '2'), 2);
+        ends.write("first", 0);
+        EXPECT_TRUE(ends.order().starts_with("02 2 2 2 2 27 2 2 ")) << ends.order();
+    });
+}
+
+TEST(channel_stream, has_a_window_for_each_level) {
+    const struct {
+        int32_t level;
+        uint32_t window, block, lower, upper;
+    } cases[] = {
+        {0, 8192, 4096, 5461, 10922},
+        {1, 16384, 5461, 10922, 21845},
+        {5, 49152, 16384, 32768, 65536},
+        {31, 262144, 53248, 174762, 349525},
+        {40, 262144, 53248, 174762, 349525},
+    };
+    run_in_fiber([&] {
+        const ends_t ends;
+        uint32_t before = 0;
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.level);
+            EXPECT_EQ(ends.stream->set_window_level(c.level), before);
+            before = std::min(c.level, 31);
+            EXPECT_EQ(ends.stream->window(), c.window);
+            EXPECT_EQ(ends.stream->block_size(), c.block);
+            EXPECT_EQ(ends.stream->lower_mark(), c.lower);
+            EXPECT_EQ(ends.stream->upper_mark(), c.upper);
+        }
+    });
+}
+
+TEST(channel_stream, raises_its_level_while_much_is_sent) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.write(std::string(4 << 20, 'x'), 2);
+        ends.written();
+        EXPECT_GT(ends.stream->block_size(), 4096u);
+        EXPECT_GT(ends.stream->throughput(), 0);
+    });
+}
+
+TEST(channel_stream, tells_which_channels_may_go_on) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.write(std::string(20'000, 'x'), 2);
+        EXPECT_EQ(ends.reports(), "");
+        ends.stream->apply_window(); // marks at 5461 and 10922
+        EXPECT_EQ(ends.reports(), "limit=2 ");
+        ends.written();
+        EXPECT_EQ(ends.reports(), "limit=11 ");
+
+        ends.lower->room = 0;
+        ends.write(std::string(6'000, 'x'), 2);
+        EXPECT_EQ(ends.stream->block_limit(), 11u);
+        ends.write(std::string(6'000, 'x'), 4);
+        EXPECT_EQ(ends.stream->block_limit(), 4u);
+    });
+}
+
+TEST(channel_stream, keeps_to_its_rate_limit) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.stream->set_window_level(31); // a single block would take half a second
+        ends.stream->set_rate_limit(100);
+        ends.lower->room = SIZE_MAX;
+        const auto start = std::chrono::steady_clock::now();
+        ends.write(std::string(10'000'000, 'x'), 2);
+        fiber::fiber_sleep(300);
+        const std::chrono::duration<double> elapsed = std::chrono::steady_clock::now() - start;
+        EXPECT_GT(ends.lower->written.size(), 5'000u);
+        EXPECT_LT(ends.lower->written.size(), 102'400 * (elapsed.count() + 0.2));
+        ends.stream->set_rate_limit(9);
+        fiber::fiber_sleep(100); // until its timer
+        EXPECT_GT(ends.written().size(), 10'000'000u);
+    });
+}
+
+TEST(channel_stream, still_sends_what_is_queued_when_it_goes) {
+    run_in_fiber([] {
+        ends_t ends;
+        ends.write(std::string(10'000, 'x'), 2);
+        ends.stream = nullptr;
+        EXPECT_GT(ends.written().size(), 10'000u);
+    });
+}
+
+TEST(channel_stream, carries_a_large_transfer_and_small_records_at_once) {
+    for (const bool is_encrypted : {false, true}) {
+        SCOPED_TRACE(is_encrypted);
+        run_in_fiber([&] {
+            const auto credentials = test_identity_t().credentials();
+            const auto open = [&](ref_ptr<stream_t> connection, bool is_client) {
+                if (!is_encrypted)
+                    return connection;
+                const auto encrypted = make_ref<tls_stream_t>(*credentials);
+                encrypted->set_base(std::move(connection));
+                EXPECT_EQ(encrypted->start(is_client, enough_time), result_success);
+                return ref_ptr<stream_t>(encrypted);
+            };
+            const socket_pair_t pair;
+            result_t sent;
+            pair.near->unbind_loop();
+            const auto sender = fiber::fiber_spawn([&] {
+                pair.near->bind_current_loop();
+                sent = send_transfer(open(pair.near, true), 10 << 20);
+            });
+            sender->watch();
+            const transfer_t transfer = receive_transfer(open(pair.far, false));
+            fiber::fiber_wait_for<fiber::quit_info_msg_t>(*sender);
+            EXPECT_EQ(sent, result_success);
+            EXPECT_EQ(transfer.result, result_success);
+            EXPECT_GE(transfer.bytes, 10u << 20);
+            EXPECT_GT(transfer.delays.size(), 1u);
+        });
+    }
+}
+
+} // namespace
+} // namespace vorlix

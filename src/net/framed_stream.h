@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "actor/port_actor.h"
+#include "base/bytes/blob.h"
+#include "base/bytes/fifo.h"
+#include "base/containers/callable.h"
+#include "net/framing.h"
+#include "net/stream.h"
+
+namespace vorlix {
+
+// Whole packets over any way for bytes that a derived class knows: the routes between two computers, or the
+// shared memory between two processes. It has no fiber of its own: all runs on its owner's thread.
+//
+//   connect_msg_t      it is connected
+//   data_msg_t         a packet
+//   send_ntf_msg_t     there is room for more: the answer to request_send()
+//   close_msg_t        the end, once
+class framed_stream_t : public ref_object_t, public fiber::port_actor_t {
+public:
+    FIBER_NOTICE(data_msg_t, (blob_t, packet));
+    FIBER_NOTICE(send_ntf_msg_t);
+    FIBER_NOTICE(close_msg_t, (result_t, result));
+
+    // What can't leave now leaves later, in its order. Raises a socket_exception_t when the packet is too
+    // long for the framing. In the second form, `write` appends so many bytes, which saves a copy.
+    void write_packet(std::span<const uint8_t> packet);
+    void write_packet(uint32_t size, const callable_t<void(byte_fifo_t&)>& write);
+    uint32_t pending_output() const { return output_.size(); }
+    void request_send(); // several requests get one answer
+
+    void set_receiving(bool on);
+    void set_framing(framing_t framing); // from the next packet on, both ways
+
+    void post_close(result_t result); // reads no more; only the first one counts
+
+protected:
+    explicit framed_stream_t(framing_t framing) : framing_(framing) {}
+
+    // The derived class calls these: when it has connected, when it can take bytes again, and when it has
+    // some.
+    void post_connect() { send<connect_msg_t>(); }
+    void flush(); // what raw_write() hasn't taken
+    void post_send_ntf();
+    void pump();
+
+private:
+    // Both return how many bytes they moved, which may be none.
+    virtual uint32_t raw_write(std::span<const uint8_t> bytes) = 0;
+    virtual uint32_t raw_read(std::span<uint8_t> buffer) = 0;
+    // Leads to one post_send_ntf(), at once or when there is room, even if it isn't connected yet.
+    virtual void raw_request_send() = 0;
+
+    framing_t framing_;
+    frame_reader_t reader_{framing_};
+    byte_fifo_t output_;
+    bool is_receiving_ = false;
+    bool send_requested_ = false;
+    bool is_closed_ = false;
+};
+
+} // namespace vorlix

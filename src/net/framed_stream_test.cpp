@@ -1,0 +1,124 @@
+#include "net/framed_stream.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "net/socket_exception.h"
+#include "net/test_frames.h"
+#include "net/test_sockets.h"
+#include "net/test_stream.h"
+
+namespace vorlix {
+namespace {
+
+struct ends_t {
+    explicit ends_t(framing_t framing) : frames(make_ref<stream_frames_t>(lower, framing)) {}
+
+    std::string reports() const {
+        std::string text;
+        for (const auto& message : receive_all()) {
+            if (const auto* const data = msg_cast<framed_stream_t::data_msg_t>(*message, *frames))
+                text += std::string(text_of(data->packet)) + " ";
+            else if (const auto* const closed = msg_cast<framed_stream_t::close_msg_t>(*message, *frames))
+                text += std::string(closed->result.to_string().c_str()) + " ";
+            else
+                text += std::string(message->type_name()) + " ";
+        }
+        return text;
+    }
+
+    const ref_ptr<test_stream_t> lower = make_ref<test_stream_t>();
+    const ref_ptr<stream_frames_t> frames;
+};
+
+TEST(framed_stream, sends_packets_in_order_through_a_narrow_way) {
+    run_in_fiber([] {
+        const ends_t ends(framing_t::varint);
+        ends.lower->room = 2;
+        ends.frames->write_packet(bytes_of("one"));
+        ends.frames->write_packet(bytes_of("two"));
+        ends.frames->request_send();
+        ends.frames->request_send();
+        EXPECT_EQ(ends.frames->pending_output(), 6u);
+        EXPECT_EQ(ends.reports(), "");
+        for (int i = 0; i < 3; ++i) {
+            ends.lower->room += 3;
+            ends.lower->go_on();
+            fiber::fiber_sleep(1);
+        }
+        EXPECT_EQ(text_of(ends.lower->written.unread()), "\3one\3two");
+        EXPECT_EQ(ends.reports(), "send_ntf_msg_t ");
+    });
+}
+
+TEST(framed_stream, refuses_packets_that_are_too_long_for_its_framing) {
+    const struct {
+        framing_t framing;
+        uint32_t longest;
+        const char* message;
+    } cases[] = {
+        {framing_t::u8, 254, "Maximum packet size exceeded (m1, 255)."},
+        {framing_t::u16, 65534, "Maximum packet size exceeded (m2, 65535)."},
+    };
+    for (const auto& c : cases) {
+        run_in_fiber([&] {
+            const ends_t ends(c.framing);
+            ends.frames->write_packet(mixed_bytes(c.longest));
+            const uint32_t written = ends.lower->written.size();
+            try {
+                ends.frames->write_packet(mixed_bytes(c.longest + 1));
+                ADD_FAILURE() << "it was sent";
+            } catch (const socket_exception_t& exception) {
+                EXPECT_EQ(exception.message(), c.message);
+            }
+            EXPECT_EQ(ends.lower->written.size() + ends.frames->pending_output(), written);
+        });
+    }
+}
+
+TEST(framed_stream, receives_while_it_is_wanted_in_the_framing_that_holds) {
+    run_in_fiber([] {
+        const ends_t ends(framing_t::u16);
+        ends.lower->incoming.append(bytes_of({"\0\1a\0\2b", 6}));
+        ends.lower->go_on();
+        EXPECT_EQ(ends.reports(), "");
+        ends.frames->set_receiving(true);
+        EXPECT_EQ(ends.reports(), "a ");
+
+        // The one that has begun is finished as it began.
+        ends.frames->set_receiving(false);
+        ends.frames->set_framing(framing_t::varint);
+        ends.lower->incoming.append(bytes_of("c\1d\1e"));
+        ends.lower->go_on();
+        EXPECT_EQ(ends.reports(), "bc ");
+        ends.frames->set_receiving(true);
+        EXPECT_EQ(ends.reports(), "d e ");
+    });
+}
+
+TEST(framed_stream, reports_its_end_once) {
+    const struct {
+        const char* how;
+        std::string incoming;
+        const char* reports;
+    } cases[] = {
+        {"closed", "\1a", "a result_closed "},
+        {"a length beyond all reason", "\1a\x81\x80\x80\x20\1b", "a result_protocol_error "},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.how);
+        run_in_fiber([&] {
+            const ends_t ends(framing_t::varint);
+            ends.frames->set_receiving(true);
+            ends.lower->incoming.append(bytes_of(c.incoming));
+            ends.lower->end = result_closed;
+            ends.lower->go_on();
+            EXPECT_EQ(ends.reports(), c.reports);
+        });
+    }
+}
+
+} // namespace
+} // namespace vorlix

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "actor/fiber.h"
+#include "base/bytes/blob.h"
+#include "base/bytes/fifo.h"
+#include "base/errors/log.h"
+#include "net/framing.h"
+#include "net/stream.h"
+
+namespace vorlix {
+
+// Whole packets over a stream, as all connections of the relay network and between nodes carry them. A fiber
+// of its own moves the bytes, so the owner only receives notices:
+//
+//   packet_msg_t                  a packet
+//   writable_msg_t                all that was sent is on its way: the answer to request_writable()
+//   close_msg_t or error_msg_t    the end, once, and the last notice
+class packet_stream_t final : public ref_object_t, public fiber::port_actor_t {
+public:
+    // From the fiber that owns the lower stream, which from now on reports to this one.
+    explicit packet_stream_t(ref_ptr<stream_t> lower, framing_t framing = framing_t::u16);
+    ~packet_stream_t() override; // what the lower stream takes at once still leaves
+
+    // Packets longer than this, or than their length can tell, give result_limit_exceeded. One that comes in
+    // ends the stream.
+    void set_max_size(uint32_t bytes);
+
+    result_t send(std::span<const uint8_t> packet);
+    void request_writable();
+
+    result_t receive(blob_t& packet, deadline_t deadline = {}); // the next one
+    void set_reading(bool on);                                  // all that come, unasked
+
+    stream_t& base() const { return lower_->base(); }
+    stream_t* layer(uint32_t n) const { return lower_->layer(n); }
+
+private:
+    void run();
+    result_t pump();
+    void request_read();
+    result_t read();
+    result_t write();
+    result_t end_of_lower(result_t result);
+
+    log_source_t log_{"packets"};
+    const ref_ptr<stream_t> lower_;
+    const framing_t framing_;
+    uint32_t max_size_ = 5 << 20;
+    frame_reader_t reader_{framing_, max_size_};
+    byte_fifo_t input_; // read already, but for later packets
+    byte_fifo_t output_;
+    result_t lower_end_ = result_success;
+
+    bool is_reading_ = false;
+    bool is_requested_ = false; // by receive()
+    bool is_writable_ = false;  // the lower stream has taken everything, and goes on
+    bool writable_requested_ = false;
+    bool is_write_posted_ = false;
+    result_t end_ = result_success;
+    const ref_ptr<fiber::fiber_t> worker_;
+};
+
+} // namespace vorlix

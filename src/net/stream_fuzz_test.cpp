@@ -1,0 +1,100 @@
+/* Gives arbitrary bytes to everything that reads packets and records from a stream. The test tries random
+ones for a moment; for a real search, with clang:
+
+clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -iquote src -o build/stream_fuzz \
+    $(find src/base src/actor src/protocol -name '*.cpp' ! -name '*_test.cpp' ! -name '*_helper.cpp') \
+    src/net/{channel_stream,framed_stream,framing,packet_channel,packet_stream,record_port,stream}.cpp \
+    src/net/stream_fuzz_test.cpp -lgtest -lcrypto -lssl -lz
+build/stream_fuzz -max_total_time=600
+*/
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+#include <vector>
+
+#include "actor/test_run.h"
+#include "base/bytes/allocation_hooks.h"
+#include "net/channel_stream.h"
+#include "net/packet_channel.h"
+#include "net/test_frames.h"
+#include "net/test_stream.h"
+
+namespace vorlix {
+namespace {
+
+struct sample_t : packet_class_t<sample_t, 1, 0> {
+    string_t text;
+    blob_t blob;
+    void fields(record_io_t& io) override { io.string(text).blob(blob); }
+};
+
+// What is left of the bytes goes through each of the readers, in pieces whose size the first byte tells.
+const char* try_input(std::span<const uint8_t> input) { // in a fiber
+    if (input.empty())
+        return nullptr;
+    largest_allocation = 0;
+    for (const framing_t framing : {framing_t::u8, framing_t::u16, framing_t::u32, framing_t::varint}) {
+        const ref_ptr<test_stream_t> lowers[] = {
+            make_ref<test_stream_t>(), make_ref<test_stream_t>(), make_ref<test_stream_t>()};
+        const auto packets = make_ref<packet_stream_t>(lowers[0], framing);
+        const auto frames = make_ref<stream_frames_t>(lowers[1], framing);
+        const auto session = make_ref<stream_frames_t>(lowers[2], framing);
+        packet_channel_t over_packets(packets), over_frames(frames);
+        channel_stream_t channels(session);
+        for (record_port_t* const port :
+             std::initializer_list<record_port_t*>{&over_packets, &over_frames, &channels})
+            port->records().add<sample_t>();
+        packets->set_reading(true);
+        frames->set_receiving(true);
+        session->set_receiving(true);
+        for (const auto& lower : lowers) {
+            lower->piece = input[0] % 16 + 1;
+            lower->incoming.append(input.subspan(1));
+            lower->end = result_closed;
+            lower->go_on();
+        }
+        int ends = 0;
+        while (ends < 3) {
+            const auto message = fiber::fiber_receive();
+            ends += msg_cast<close_msg_t>(*message) || msg_cast<error_msg_t>(*message) ||
+                    msg_cast<framed_stream_t::close_msg_t>(*message);
+        }
+        if (fiber::calling_fiber().has_messages())
+            return "something comes after the end";
+    }
+    return largest_allocation > 300'000 ? "the bytes are too few for what was allocated" : nullptr;
+}
+
+void prepare() {
+    watch_allocations();
+    log_set_threshold(3); // every wrong record is told
+}
+
+TEST(streams, may_carry_arbitrary_bytes) {
+    prepare();
+    std::mt19937 random(1);
+    fiber::run_in_fiber([&] {
+        for (int round = 0; round < 1000; ++round) {
+            std::vector<uint8_t> input(random() % 64);
+            for (uint8_t& byte : input) // mostly small numbers, so that many lengths fit
+                byte = static_cast<uint8_t>(random() % 4 ? random() % 8 : random());
+            ASSERT_STREQ(try_input(input), nullptr) << "round " << round;
+        }
+    });
+}
+
+} // namespace
+
+// Weak, as other tests of this layer have one too.
+extern "C" __attribute__((weak)) int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    prepare();
+    fiber::run_in_fiber([&] {
+        if (try_input({data, size}))
+            std::abort();
+    });
+    return 0;
+}
+
+} // namespace vorlix
