@@ -1,5 +1,5 @@
 // Runs the benchmarks of one program. Those named "something/ours" and "something/plain" are run in turns,
-// and how they compare is printed in the end, from the best run of each.
+// and how they compare is printed in the end, from the median run of each.
 
 #include <benchmark/benchmark.h>
 
@@ -18,25 +18,29 @@ public:
         for (const Run& run : runs) {
             if (run.run_type != Run::RT_Iteration || run.error_occurred)
                 continue;
-            double& best =
-                best_.try_emplace(run.run_name.function_name, run.GetAdjustedRealTime()).first->second;
-            best = std::min(best, run.GetAdjustedRealTime());
+            times_[run.run_name.function_name].push_back(run.GetAdjustedRealTime());
         }
     }
 
     void Finalize() override {
-        for (const auto& [name, ours] : best_) {
+        for (auto& [name, ours] : times_) {
             const size_t end = name.rfind("/ours");
-            const auto plain = end == name.npos ? best_.end() : best_.find(name.substr(0, end) + "/plain");
-            if (plain != best_.end())
+            const auto plain = end == name.npos ? times_.end() : times_.find(name.substr(0, end) + "/plain");
+            if (plain != times_.end())
                 std::printf("%-40s takes %5.2f times the plain one's time\n",
                             name.substr(0, end).c_str(),
-                            ours / plain->second);
+                            median(ours) / median(plain->second));
         }
     }
 
 private:
-    std::map<std::string, double> best_;
+    static double median(std::vector<double>& times) {
+        const auto middle = times.begin() + static_cast<std::ptrdiff_t>(times.size() / 2);
+        std::nth_element(times.begin(), middle, times.end());
+        return *middle;
+    }
+
+    std::map<std::string, std::vector<double>> times_;
 };
 
 } // namespace
