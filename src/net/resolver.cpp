@@ -87,7 +87,7 @@ result_t ask_system(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_t
         }).detach();
     } catch (const std::system_error& error) {
         log_write_l4(log_source, "there is no thread to look for %S (%i)", host, error.code().value());
-        return {result_category_t::posix, static_cast<uint32_t>(error.code().value())};
+        return errno_to_result(error.code().value());
     }
 
     const lookup_watch_t watch(*lookup);

@@ -21,10 +21,6 @@ using change_t = poller_t::change_t;
 constexpr int backlog = 10;
 constexpr uint32_t keep_alive_probes = 10;
 
-result_t system_result(int error = errno) {
-    return {result_category_t::posix, static_cast<uint32_t>(error)};
-}
-
 // An address and port as the system's calls take them.
 struct socket_address_t {
     union {
@@ -77,7 +73,7 @@ result_t tcp_socket_t::connect(const ip_address_t& address, uint16_t port, deadl
     if (result.is_success()) {
         const socket_address_t remote(address, port);
         const bool is_begun = ::connect(socket_.fd(), &remote.any, remote.size) == 0 || errno == EINPROGRESS;
-        result = is_begun ? stream_wait_for<connect_msg_t>(*this, deadline) : system_result();
+        result = is_begun ? stream_wait_for<connect_msg_t>(*this, deadline) : errno_to_result(errno);
     }
     if (!result.is_success())
         close();
@@ -109,7 +105,7 @@ result_t tcp_socket_t::listen(const ip_address_t& address, uint16_t port) {
     options_.keep_alive = false;
     result_t result = open(address, port, state_t::listening);
     if (result.is_success() && ::listen(socket_.fd(), backlog) < 0)
-        result = system_result();
+        result = errno_to_result(errno);
     if (!result.is_success())
         close();
     return result;
@@ -122,7 +118,7 @@ result_t tcp_socket_t::accept(tcp_socket_t& listener) {
     listener.change_interest(poll_read, change_t::add);
     const int descriptor = ::accept4(listener.socket_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (descriptor < 0)
-        return system_result();
+        return errno_to_result(errno);
     watch(descriptor, state_t::connected);
     mark_ready<writable_msg_t>(outgoing_);
     return result_success;
@@ -135,11 +131,11 @@ result_t tcp_socket_t::open(const ip_address_t& local, uint16_t port, state_t st
     const int descriptor = ::socket(
         local.is_ipv6() ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_TCP);
     if (descriptor < 0)
-        return system_result();
+        return errno_to_result(errno);
     watch(descriptor, state);
     const socket_address_t address(local, port);
     if ((port || !local.is_zero()) && ::bind(descriptor, &address.any, address.size) < 0)
-        return system_result();
+        return errno_to_result(errno);
     return result_success;
 }
 
@@ -195,7 +191,7 @@ result_t tcp_socket_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
 
 result_t tcp_socket_t::moved(ssize_t n, size_t wanted, direction_t& direction, uint32_t& count) {
     if (n < 0 && errno != EAGAIN)
-        return system_result();
+        return errno_to_result(errno);
     count = n > 0 ? static_cast<uint32_t>(n) : 0;
     direction.bytes += count;
     if (count < wanted) {
@@ -267,7 +263,7 @@ void tcp_socket_t::fail(int error) {
     change_interest(0, change_t::replace);
     incoming_.is_ready = outgoing_.is_ready = true; // whoever goes on at once finds that it is closed
     incoming_.is_requested = outgoing_.is_requested = false;
-    send<error_msg_t>(system_result(error));
+    send<error_msg_t>(errno_to_result(error));
 }
 
 bool tcp_socket_t::local_address(ip_address_t& address, uint16_t& port) const {
@@ -317,7 +313,7 @@ bool tcp_socket_t::set_option(int level, int option, uint32_t value, const char*
         return false;
     if (setsockopt(socket_.fd(), level, option, &value, sizeof(value)) == 0)
         return true;
-    log_write_level(log_, log_level, "%s can't be %u (%S)", name, value, system_result().to_string());
+    log_write_level(log_, log_level, "%s can't be %u (%S)", name, value, errno_to_result(errno).to_string());
     return false;
 }
 

@@ -121,7 +121,7 @@ void udp_socket_t::receive() {
     const ssize_t count =
         recvfrom(socket_.fd(), buffer, sizeof(buffer), 0, reinterpret_cast<sockaddr*>(&source), &size);
     if (count < 0) {
-        const result_t error(result_category_t::posix, errno);
+        const result_t error = errno_to_result(errno);
         if (errno == EAGAIN) // the datagram was damaged
             return;
         log_write_l4(log_, "can't receive (%S)", error.to_string());

@@ -3,14 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <random>
 #include <string>
 
 #include "base/bytes/blob.h"
 #include "base/errors/exception.h"
+#include "base/files/test_support.h"
 
 namespace base {
 namespace {
@@ -26,16 +24,13 @@ std::string some_text(size_t size) {
 
 // The value of a Python expression over `input`; both are bytes.
 std::string python(const std::string& expression, char_view_t input) {
-    std::string folder = (std::filesystem::temp_directory_path() / "zlib_XXXXXX").string();
-    EXPECT_NE(mkdtemp(folder.data()), nullptr);
-    std::ofstream(folder + "/in") << input;
+    const scratch_dir_t folder;
+    write_file(folder / "in", std::string(input));
     const std::string program =
         "import zlib; input = open('in', 'rb').read(); open('out', 'wb').write(" + expression + ")";
-    EXPECT_EQ(std::system(("cd " + folder + " && python3 -c \"" + program + "\"").c_str()), 0);
-    std::ifstream file(folder + "/out");
-    std::string value((std::istreambuf_iterator<char>(file)), {});
-    std::filesystem::remove_all(folder);
-    return value;
+    EXPECT_EQ(std::system(("cd " + folder.path() + " && python3 -c \"" + string_t(program) + "\"").c_str()),
+              0);
+    return read_file(folder / "out");
 }
 
 TEST(compression, is_read_by_another_zlib) {

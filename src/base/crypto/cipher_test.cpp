@@ -2,15 +2,12 @@
 
 #include <gtest/gtest.h>
 #include <openssl/err.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
+#include <string>
 
 #include "base/crypto/secrets.h"
+#include "base/files/test_support.h"
 
 namespace base {
 namespace {
@@ -29,8 +26,8 @@ TEST(cipher, gives_back_what_it_encrypted_under_a_password) {
 }
 
 TEST(cipher, tells_only_the_log_why_it_failed) {
-    std::string log = (std::filesystem::temp_directory_path() / "cipher_XXXXXX").string();
-    close(mkstemp(log.data()));
+    const scratch_dir_t folder;
+    const string_t log = folder / "log";
     log_set_file_path(log);
     const blob_t key(bytes_of("0123456789abcdef"));
     const blob_t iv(bytes_of("fedcba9876543210"));
@@ -50,11 +47,9 @@ TEST(cipher, tells_only_the_log_why_it_failed) {
     EXPECT_EQ(out, before);
     EXPECT_EQ(ERR_peek_error(), 0u);
 
-    std::ostringstream records;
-    records << std::ifstream(log).rdbuf();
-    EXPECT_EQ(std::ranges::count(records.str(), '\n'), 11) << records.str();
-    EXPECT_EQ(records.str().find("0123456789abcdef"), std::string::npos);
-    std::filesystem::remove(log);
+    const std::string records = read_file(log);
+    EXPECT_EQ(std::ranges::count(records, '\n'), 11) << records;
+    EXPECT_EQ(records.find("0123456789abcdef"), std::string::npos);
 }
 
 } // namespace

@@ -3,12 +3,11 @@
 #include <fcntl.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <unistd.h>
 
 #include <array>
 #include <cerrno>
 
-#include "base/threads/waitable.h"
+#include "base/files/file.h"
 
 namespace base {
 
@@ -93,15 +92,14 @@ blob_t file_digest(const string_t& path, hash_algorithm_t algorithm) {
         return {};
     hash_t hash(algorithm);
     std::array<uint8_t, 32768> chunk;
-    for (;;) {
-        const ssize_t count = read(file.fd(), chunk.data(), chunk.size());
-        if (count == 0)
-            return hash.final();
-        if (count > 0)
-            hash.update({chunk.data(), static_cast<size_t>(count)});
-        else if (errno != EINTR)
+    size_t count = chunk.size();
+    while (count == chunk.size()) {
+        count = read_fully(file.fd(), chunk);
+        if (count < chunk.size() && errno != 0)
             return {};
+        hash.update({chunk.data(), count});
     }
+    return hash.final();
 }
 
 blob_t hmac_sha1(std::span<const uint8_t> key, std::span<const uint8_t> data) {

@@ -8,14 +8,12 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "base/crypto/certificate.h"
 #include "base/crypto/tls.h"
 #include "base/errors/log.h"
+#include "base/files/test_support.h"
 #include "base/threads/waitable.h"
 
 namespace base {
@@ -23,14 +21,9 @@ namespace {
 
 class openssl_command : public testing::Test {
 protected:
-    void SetUp() override {
-        std::string name = (std::filesystem::temp_directory_path() / "openssl_XXXXXX").string();
-        folder_ = mkdtemp(name.data());
-    }
-    void TearDown() override { std::filesystem::remove_all(folder_); }
-
     FILE* start(const std::string& arguments) const {
-        return popen(("cd " + folder_.string() + " && exec openssl " + arguments + " 2>&1").c_str(), "r");
+        return popen(("cd " + folder_.path() + " && exec openssl " + string_t(arguments) + " 2>&1").c_str(),
+                     "r");
     }
     static std::string finish(FILE* command, int& status) {
         std::string output;
@@ -46,12 +39,10 @@ protected:
         return output;
     }
 
-    void write(const char* name, const string_t& text) const { std::ofstream(folder_ / name) << text.view(); }
-    string_t read(const char* name) const {
-        std::ostringstream text;
-        text << std::ifstream(folder_ / name).rdbuf();
-        return text.str();
+    void write(const char* name, const string_t& text) const {
+        write_file(folder_ / name, std::string(text));
     }
+    string_t read(const char* name) const { return read_file(folder_ / name); }
 
     // As the command prints it.
     static string_t fingerprint_line(const certificate_t& certificate) {
@@ -62,7 +53,7 @@ protected:
         return "sha1 Fingerprint=" + line + "\n";
     }
 
-    std::filesystem::path folder_;
+    const scratch_dir_t folder_;
 };
 
 TEST_F(openssl_command, agrees_with_an_identity_made_here) {
@@ -161,7 +152,7 @@ TEST_F(openssl_command, is_served_over_tls_1_2_only) {
     SSL_CTX_set_cipher_list(context.get(), "ALL:@SECLEVEL=0"); // so that only the version can be refused
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, [](int, X509_STORE_CTX*) { return 1; });
 
-    log_set_file_path((folder_ / "log").string());
+    log_set_file_path(folder_ / "log");
     ssl_handle_t(context).log_ciphers();
     EXPECT_NE(read("log").find("cipher 1: "), string_t::not_found);
 

@@ -1,29 +1,18 @@
 // What is computed here must be what every other program computes: the published test vectors.
 
 #include <gtest/gtest.h>
-#include <openssl/crypto.h>
-#include <unistd.h>
 
-#include <cstdlib>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <set>
 #include <string>
 
+#include "base/bytes/encodings.h"
 #include "base/crypto/cipher.h"
 #include "base/crypto/digest.h"
 #include "base/crypto/secrets.h"
+#include "base/files/test_support.h"
 
 namespace base {
 namespace {
-
-blob_t hex(const char* text) {
-    size_t size = 0;
-    blob_t bytes = blob_alloc(static_cast<uint32_t>(std::strlen(text) / 2));
-    EXPECT_TRUE(OPENSSL_hexstr2buf_ex(bytes.writable(), bytes.size(), &size, text, '\0'));
-    return bytes;
-}
 
 // FIPS 180-4 and RFC 1321, and the digests of a million times "a".
 const struct {
@@ -57,36 +46,35 @@ const struct {
 };
 
 TEST(digest, holds_the_published_vectors_at_once_in_pieces_and_of_a_file) {
-    std::string path = (std::filesystem::temp_directory_path() / "digest_XXXXXX").string();
-    close(mkstemp(path.data()));
+    const scratch_dir_t folder;
+    const string_t path = folder / "file";
     for (const auto& d : digests) {
         SCOPED_TRACE(d.abc);
-        EXPECT_EQ(d.at_once({}), hex(d.nothing));
-        EXPECT_EQ(d.at_once(bytes_of("abc")), hex(d.abc));
+        EXPECT_EQ(d.at_once({}), blob_from_hex(d.nothing));
+        EXPECT_EQ(d.at_once(bytes_of("abc")), blob_from_hex(d.abc));
 
         hash_t hash(d.algorithm);
-        EXPECT_EQ(hash.size(), hex(d.abc).size());
-        EXPECT_EQ(hash.final(), hex(d.nothing));
+        EXPECT_EQ(hash.size(), blob_from_hex(d.abc).size());
+        EXPECT_EQ(hash.final(), blob_from_hex(d.nothing));
         hash.reset();
         hash.update(bytes_of("a"));
         hash.update({});
         hash.update(bytes_of("bc"));
-        EXPECT_EQ(hash.final(), hex(d.abc));
+        EXPECT_EQ(hash.final(), blob_from_hex(d.abc));
 
-        std::filesystem::resize_file(path, 0);
-        EXPECT_EQ(file_digest(path, d.algorithm), hex(d.nothing));
-        std::ofstream(path) << std::string(1000000, 'a');
-        EXPECT_EQ(file_digest(path, d.algorithm), hex(d.million));
+        write_file(path, "");
+        EXPECT_EQ(file_digest(path, d.algorithm), blob_from_hex(d.nothing));
+        write_file(path, std::string(1000000, 'a'));
+        EXPECT_EQ(file_digest(path, d.algorithm), blob_from_hex(d.million));
     }
-    std::filesystem::remove(path);
 }
 
 TEST(hmac_sha1, holds_the_published_vectors) { // RFC 2202
-    EXPECT_EQ(hmac_sha1(hex("0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b"), bytes_of("Hi There")),
-              hex("b617318655057264e28bc0b6fb378c8ef146be00"));
+    EXPECT_EQ(hmac_sha1(blob_from_hex("0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b"), bytes_of("Hi There")),
+              blob_from_hex("b617318655057264e28bc0b6fb378c8ef146be00"));
     EXPECT_EQ(hmac_sha1(bytes_of(std::string(80, '\xAA')),
                         bytes_of("Test Using Larger Than Block-Size Key - Hash Key First")),
-              hex("aa4ae5e15272d00e95705637ce8a3b55ed402112"));
+              blob_from_hex("aa4ae5e15272d00e95705637ce8a3b55ed402112"));
     EXPECT_FALSE(hmac_sha1(bytes_of(""), bytes_of("Hi There")).is_set());
 }
 
@@ -94,20 +82,20 @@ TEST(pbkdf2, holds_the_published_vectors) { // RFC 6070, RFC 7914
     const char* password = "passwordPASSWORDpassword";
     const auto salt = bytes_of("saltSALTsaltSALTsaltSALTsaltSALTsalt");
     EXPECT_EQ(pbkdf2(hash_algorithm_t::sha1, password, salt, 4096, 25),
-              hex("3d2eec4fe41c849b80c8d83662c0e44a8b291a964cf2f07038"));
+              blob_from_hex("3d2eec4fe41c849b80c8d83662c0e44a8b291a964cf2f07038"));
     EXPECT_EQ(pbkdf2(hash_algorithm_t::sha256, "passwd", bytes_of("salt"), 1, 64),
-              hex("55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc"
-                  "49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783"));
+              blob_from_hex("55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc"
+                            "49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783"));
     EXPECT_EQ(pbkdf2(hash_algorithm_t::sha512, password, salt, 4096, 64),
-              hex("8c0511f4c6e597c6ac6315d8f0362e225f3c501495ba23b868c005174dc4ee71"
-                  "115b59f9e60cd9532fa33e0f75aefe30225c583a186cd82bd4daea9724a3d3b8"));
+              blob_from_hex("8c0511f4c6e597c6ac6315d8f0362e225f3c501495ba23b868c005174dc4ee71"
+                            "115b59f9e60cd9532fa33e0f75aefe30225c583a186cd82bd4daea9724a3d3b8"));
 }
 
 // What is stored and what peers send depends on these two (values by Python's hmac and hashlib).
 TEST(secrets, are_derived_as_stored_values_and_peers_expect) {
-    EXPECT_EQ(pbkdf2_sha256("pässword", 16), hex("39afcc9fc8cd9f7769cf434e0b31646d"));
-    EXPECT_EQ(password_digest("pässword", hex("000102030405060708090a0b0c0d0e0f")),
-              hex("1ce0ec22165ea55d6cd629c708ece99a249791c6da3839089bff76c2016d5df6"));
+    EXPECT_EQ(pbkdf2_sha256("pässword", 16), blob_from_hex("39afcc9fc8cd9f7769cf434e0b31646d"));
+    EXPECT_EQ(password_digest("pässword", blob_from_hex("000102030405060708090a0b0c0d0e0f")),
+              blob_from_hex("1ce0ec22165ea55d6cd629c708ece99a249791c6da3839089bff76c2016d5df6"));
 }
 
 // NIST SP 800-38A, for the wrapped keys RFC 3394, for XTS IEEE 1619.
@@ -175,11 +163,12 @@ TEST(cipher, holds_the_published_vectors_both_ways) {
         SCOPED_TRACE(v.kind);
         const cipher_t cipher(v.kind);
         blob_t ciphertext, plaintext;
-        ASSERT_TRUE(cipher.encrypt(hex(v.key), hex(v.iv), hex(v.plaintext), ciphertext));
-        EXPECT_EQ(ciphertext.size(), hex(v.ciphertext).size() + (padded.contains(v.kind) ? 16 : 0));
-        EXPECT_EQ(ciphertext.slice(0, hex(v.ciphertext).size()), hex(v.ciphertext));
-        ASSERT_TRUE(cipher.decrypt(hex(v.key), hex(v.iv), ciphertext, plaintext));
-        EXPECT_EQ(plaintext, hex(v.plaintext));
+        ASSERT_TRUE(cipher.encrypt(
+            blob_from_hex(v.key), blob_from_hex(v.iv), blob_from_hex(v.plaintext), ciphertext));
+        EXPECT_EQ(ciphertext.size(), blob_from_hex(v.ciphertext).size() + (padded.contains(v.kind) ? 16 : 0));
+        EXPECT_EQ(ciphertext.slice(0, blob_from_hex(v.ciphertext).size()), blob_from_hex(v.ciphertext));
+        ASSERT_TRUE(cipher.decrypt(blob_from_hex(v.key), blob_from_hex(v.iv), ciphertext, plaintext));
+        EXPECT_EQ(plaintext, blob_from_hex(v.plaintext));
     }
 }
 

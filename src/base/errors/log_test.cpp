@@ -19,30 +19,25 @@
 #include "base/errors/call_logged.h"
 #include "base/errors/exception.h"
 #include "base/errors/io_result.h"
+#include "base/files/test_support.h"
 
 namespace base {
 namespace {
 
 class log_file : public testing::Test {
 protected:
-    void SetUp() override {
-        std::string name = (std::filesystem::temp_directory_path() / "log_XXXXXX").string();
-        folder_ = mkdtemp(name.data());
-        path_ = folder_ / "kelvane.trace";
-        log_set_file_path(path_.string());
-    }
-    void TearDown() override { std::filesystem::remove_all(folder_); }
+    void SetUp() override { log_set_file_path(path_); }
 
     std::vector<std::string> lines() const {
-        std::ifstream file(path_);
+        std::ifstream file(path_.c_str());
         std::vector<std::string> found;
         for (std::string line; std::getline(file, line);)
             found.push_back(line);
         return found;
     }
 
-    std::filesystem::path folder_;
-    std::filesystem::path path_;
+    const scratch_dir_t folder_;
+    const string_t path_ = folder_ / "kelvane.trace";
     log_source_t log_{"resolver"};
 };
 
@@ -173,8 +168,8 @@ TEST_F(log_file, is_shared_by_processes_and_keeps_their_newest_records) {
         EXPECT_EQ(status, 0);
     }
     munmap(memory, sizeof(pthread_barrier_t));
-    EXPECT_LE(std::filesystem::file_size(path_), 1048576u);
-    EXPECT_GE(std::filesystem::file_size(path_), 943719u);
+    EXPECT_LE(std::filesystem::file_size(path_.c_str()), 1048576u);
+    EXPECT_GE(std::filesystem::file_size(path_.c_str()), 943719u);
     expect_newest_records_without_gaps(lines(), writers, count);
 }
 

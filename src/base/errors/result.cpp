@@ -159,4 +159,8 @@ string_t result_t::to_string() const {
     return name ? string_t(name) : string_format(runtime_format(formats[index]), code);
 }
 
+result_t errno_to_result(int error) {
+    return {result_category_t::posix, static_cast<uint32_t>(error)};
+}
+
 } // namespace base

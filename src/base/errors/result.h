@@ -10,7 +10,7 @@ namespace base {
 // travel between computers. Every named code converts by itself:
 //
 //   result_t result = result_timeout;
-//   result = result_t(result_category_t::posix, errno);
+//   result = errno_to_result(errno);
 //   if (!result.is_success()) log_write_l5(log_, "%S", result.to_string());
 
 enum class result_category_t : uint32_t {
@@ -147,5 +147,7 @@ struct result_t {
 
     friend constexpr bool operator==(const result_t& a, const result_t& b) = default;
 };
+
+result_t errno_to_result(int error); // of a system call
 
 } // namespace base

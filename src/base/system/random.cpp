@@ -1,10 +1,9 @@
 #include "base/system/random.h"
 
-#include <openssl/rand.h>
-
+#include <cstring>
 #include <random>
 
-#include "base/errors/exception.h"
+#include "base/crypto/secrets.h"
 
 namespace base {
 
@@ -31,8 +30,7 @@ uint32_t random_between(uint32_t low, uint32_t high) {
 
 uint64_t random_u64() {
     uint64_t number;
-    if (RAND_bytes(reinterpret_cast<unsigned char*>(&number), sizeof(number)) != 1)
-        throw exception_t("There are no random numbers.");
+    std::memcpy(&number, random_blob(sizeof(number)).data(), sizeof(number));
     return number;
 }
 
