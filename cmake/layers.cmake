@@ -33,12 +33,11 @@ function(kelvane_layer layer)
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     list(FILTER helpers INCLUDE REGEX "_helper\\.cpp$")
 
-    # Includes are checked here, and again by the build before it compiles a changed file.
-    set(check ${PROJECT_SOURCE_DIR}/cmake/check_includes ${layer} ${arg_USES})
+    # The build checks the includes before it compiles a changed file.
     set(checked ${CMAKE_CURRENT_BINARY_DIR}/includes.checked)
-    execute_process(COMMAND ${check} COMMAND_ERROR_IS_FATAL ANY)
     add_custom_command(OUTPUT ${checked} DEPENDS ${files} ${PROJECT_SOURCE_DIR}/cmake/check_includes
-        COMMAND ${check} COMMAND ${CMAKE_COMMAND} -E touch ${checked}
+        COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_includes ${layer} ${arg_USES}
+        COMMAND ${CMAKE_COMMAND} -E touch ${checked}
         COMMENT "Checking the includes of ${layer}" VERBATIM)
 
     add_library(${layer} STATIC ${sources} ${checked})

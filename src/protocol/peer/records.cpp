@@ -1,0 +1,153 @@
+#include "protocol/peer/records.h"
+
+#include <array>
+
+namespace peer {
+namespace {
+
+// Newer programs may put a second version behind the flags, when its bit is set. It says nothing new.
+void optional_version(record_io_t& io, uint32_t bit) {
+    uint32_t flags = 0;
+    io.u32(flags);
+    std::array<uint16_t, 3> version = {};
+    if (flags & bit)
+        io.u16(version[0], version[1], version[2]);
+}
+
+} // namespace
+
+void request_t::fields(record_io_t& io) {
+    io.u32(lowest_version, highest_version).string(address, name).optional_blob(picture);
+    if (!io.more())
+        return;
+    io.list(numbers);
+    const bool leaves_out_flag = lowest_version <= 2 && highest_version > 1 && numbers.contains(2);
+    if (!leaves_out_flag)
+        io.u8(flag);
+    uint64_t id_and_mask = uint64_t{viewer_id} << 32 | channel_mask;
+    io.record(program).string(text).u64(id_and_mask);
+    if (io.reader()) {
+        viewer_id = static_cast<uint32_t>(id_and_mask >> 32);
+        channel_mask = static_cast<uint32_t>(id_and_mask);
+    }
+    optional_version(io, 1);
+}
+
+void welcome_t::fields(record_io_t& io) {
+    io.u32(version, host_id).string(address, name).optional_blob(picture);
+    if (!io.more())
+        return;
+    io.record(program);
+    optional_version(io, 2);
+}
+
+void login_question_t::fields(record_io_t& io) {
+    io.blob(random, salts);
+    if (io.more())
+        io.boolean(may_remember);
+    if (io.more())
+        io.u32(flags);
+}
+
+void login_answer_t::fields(record_io_t& io) {
+    io.blob(answer);
+    if (io.more())
+        io.boolean(remember);
+}
+
+void notice_t::fields(record_io_t& io) {
+    io.u8(kind);
+    if (kind == notice_kind_t::message || kind == notice_kind_t::message_2)
+        io.string(title, text);
+    io.u32(flags);
+    if (kind == notice_kind_t::list)
+        io.u32(number).list(texts);
+}
+
+void version_t::fields(record_io_t& io) {
+    uint32_t flags = program.major != 0;
+    io.record(program.capabilities).u16(program.platform);
+    if (io.more())
+        io.u32(flags);
+    if (flags & 1)
+        io.u16(program.major, program.minor, program.patch);
+}
+
+void permission_t::fields(record_io_t& io) {
+    uint32_t word = state.value();
+    io.u32(feature, word);
+    if (io.reader())
+        state = feature_state_t(word);
+}
+
+void keyboard_layout_t::fields(record_io_t& io) {
+    io.boolean(is_known);
+    if (is_known)
+        io.u32(layout);
+}
+
+void option_t::fields(record_io_t& io) {
+    io.u8(option).boolean(is_on);
+    if (option == place_option)
+        io.u32(x, y);
+}
+
+// Older viewers end after the place, or after it and the number.
+void pointer_t::fields(record_io_t& io) {
+    io.u16(x, y);
+    if (!io.more())
+        return;
+    if (!io.reader() || io.reader()->remaining() > 1)
+        io.u16(wheel).varint(buttons);
+    if (io.more())
+        io.u8(number);
+}
+
+void touch_t::fields(record_io_t& io) {
+    io.u8(number);
+    if (io.writer())
+        return io.writer()->write_bytes(event);
+    event = blob_alloc(io.reader()->remaining());
+    io.reader()->read_bytes({event.writable(), event.size()});
+}
+
+void add_service_records(prot_registry_t& records) {
+    records.set<request_t>();
+    records.set<welcome_t>();
+    records.set<end_t>();
+    records.set<login_question_t>();
+    records.set<login_answer_t>();
+    records.set<code_question_t>();
+    records.set<code_answer_t>();
+    records.set<remember_login_t>();
+    records.set<notice_t>();
+    records.set<restart_t>();
+    records.set<version_t>();
+    records.set<permission_t>();
+}
+
+void add_frontend_records(prot_registry_t& records) {
+    records.set<permission_t>();
+    records.set<monitors_t>();
+    records.set<format_t>();
+    records.set<stream_control_t>();
+    records.set<monitor_t>();
+    records.set<pointer_place_t>();
+    records.set<input_trouble_t>();
+    records.set<keyboard_layout_t>();
+    records.set<option_t>();
+    records.set<command_result_t>();
+}
+
+void add_backend_records(prot_registry_t& records) {
+    records.set<command_t>();
+    records.set<monitor_choice_t>();
+    records.set<virtual_key_t>();
+    records.set<presence_t>();
+    records.set<pointer_t>();
+    records.set<key_t>();
+    records.set<touch_t>();
+    records.set<text_t>();
+}
+
+} // namespace peer

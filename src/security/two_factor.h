@@ -1,0 +1,28 @@
+#pragma once
+
+#include "base/bytes/blob.h"
+#include "base/containers/array.h"
+#include "config/store.h"
+
+namespace app {
+
+using namespace base;
+
+// The second factor of an unattended login: a code of six digits that changes every 30 seconds (TOTP, RFC
+// 6238). The user's authenticator makes it from a key of 15 bytes that it shares with this computer. Where
+// the feature is switched off, there is no key, whatever is stored.
+
+blob_t two_factor_key_generate();
+
+bool two_factor_is_enabled(const config_store_t& store); // and has a key
+string_t two_factor_key_text(const config_store_t& store);
+blob_t two_factor_key_load(const config_store_t& store);
+// An empty key removes it. False where nothing was stored.
+bool two_factor_key_store(config_store_t& store, const blob_t& key);
+void two_factor_key_migrate(config_store_t& store); // from the form that older versions stored
+
+// Those of the step before, of this one and of the next: clocks differ. Empty without a key.
+array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us);
+array_t<string_t> two_factor_codes(const config_store_t& store, uint64_t time_us);
+
+} // namespace app

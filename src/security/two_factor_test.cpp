@@ -1,0 +1,83 @@
+#include "security/two_factor.h"
+
+#include <gtest/gtest.h>
+
+#include "base/bytes/encodings.h"
+#include "base/crypto/secrets.h"
+#include "security/test_installation.h"
+
+namespace app {
+namespace {
+
+constexpr char key_setting[] = "kl.vorlix.two_factor_key";
+
+class two_factor : public testing::Test {
+protected:
+    two_factor() { installation_.start_administrator(store_); }
+
+    const test_installation_t installation_;
+    config_store_t store_;
+};
+
+// What users have in their hands makes the same codes.
+TEST_F(two_factor, agrees_with_an_authenticator) {
+    const blob_t key = two_factor_key_generate();
+    ASSERT_EQ(key.size(), 15u);
+    for (const uint64_t seconds : {59, 1111111109, 1234567890, 2000000000}) {
+        const auto codes = totp_codes(key, seconds * 1'000'000);
+        ASSERT_EQ(codes.count(), 3u);
+        for (int32_t step = -1; step <= 1; ++step) {
+            const string_t command =
+                string_format("oathtool --totp --now @%u %S", seconds + step * 30, blob_to_hex(key));
+            FILE* const output = popen(command.c_str(), "r");
+            char code[16] = {};
+            ASSERT_TRUE(fgets(code, sizeof code, output));
+            pclose(output);
+            EXPECT_EQ(codes.at(static_cast<uint32_t>(step + 1)) + "\n", code) << seconds;
+        }
+    }
+}
+
+TEST_F(two_factor, needs_the_feature_and_a_whole_key) {
+    EXPECT_FALSE(two_factor_is_enabled(store_));
+    const blob_t key = two_factor_key_generate();
+    ASSERT_TRUE(two_factor_key_store(store_, key));
+    EXPECT_TRUE(two_factor_is_enabled(store_));
+    EXPECT_EQ(two_factor_key_load(store_), key);
+    EXPECT_EQ(two_factor_key_text(store_), blob_to_hex(key));
+    EXPECT_EQ(two_factor_codes(store_, 1'000'000'000'000).count(), 3u);
+
+    for (const char* off : {"false", "2", "yes"}) { // a damaged switch ends nothing
+        store_.write(layer_id_t::system, "kl.features.two_factor_auth", off);
+        EXPECT_FALSE(two_factor_is_enabled(store_)) << off;
+        EXPECT_FALSE(two_factor_key_load(store_).is_set()) << off;
+        EXPECT_FALSE(two_factor_key_store(store_, {})) << off;
+    }
+    store_.write(layer_id_t::system, "kl.features.two_factor_auth", "1");
+    EXPECT_EQ(two_factor_key_load(store_), key);
+
+    EXPECT_FALSE(two_factor_key_store(store_, random_blob(16)));
+    store_.write(layer_id_t::service, key_setting, "0123");
+    EXPECT_TRUE(two_factor_codes(store_, 1'000'000'000'000).is_empty());
+    EXPECT_TRUE(two_factor_key_store(store_, {}));
+    EXPECT_FALSE(two_factor_is_enabled(store_));
+}
+
+TEST_F(two_factor, takes_over_the_key_of_older_versions) {
+    constexpr char old_setting[] = "kl.vorlix.two_factor_auth_key";
+    const blob_t key = two_factor_key_generate();
+    const uint8_t extra = 0;
+    const blob_t old = blob_concat({key, blob_t({&extra, 1})});
+    store_.write(layer_id_t::service, old_setting, text_of(base32_encode(old)));
+    two_factor_key_migrate(store_);
+    EXPECT_EQ(two_factor_key_load(store_), key);
+    EXPECT_FALSE(store_.has_writable_value(old_setting));
+
+    store_.write(layer_id_t::service, old_setting, "no key!");
+    two_factor_key_migrate(store_);
+    EXPECT_EQ(two_factor_key_load(store_), key);
+    EXPECT_TRUE(store_.has_writable_value(old_setting)) << "nobody knows what it was";
+}
+
+} // namespace
+} // namespace app
