@@ -1,5 +1,9 @@
 include(GoogleTest)
 
+if(KELVANE_FUZZERS)
+    add_custom_target(fuzzers)
+endif()
+
 # kelvane_tests(<target> <sources> LIBRARIES <libraries>): a GoogleTest program whose tests CTest runs
 # one by one, each in a process of its own.
 function(kelvane_tests target)
@@ -12,13 +16,16 @@ function(kelvane_tests target)
         PROPERTIES TIMEOUT 120 ENVIRONMENT LC_ALL=C.UTF-8)
 endfunction()
 
-# kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>]): the library of the folder
-# src/<layer>, made of every file in it. Three kinds of files are set apart:
+# kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>] [FOLDERS <folders>]): the library of
+# the folder src/<layer>, made of every file in it. FOLDERS puts its own folders in an order, in which each may
+# include only those before it. Three kinds of files are set apart:
 #   *_test.cpp    become the program <layer>_test
 #   *_helper.cpp  become a program each, which tests start as HELPERS "/name_helper"
 #   main.cpp      belongs to the program in src/app
+# The preset "fuzz" also makes a fuzzer of each *_fuzz_test.cpp, to run by hand:
+#   build/fuzz/src/<layer>/<name>_fuzz -max_total_time=600
 function(kelvane_layer layer)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES;FOLDERS")
     foreach(used IN LISTS arg_USES)
         if(NOT TARGET ${used})
             message(FATAL_ERROR "The layer '${layer}' can't use '${used}': src/CMakeLists.txt doesn't list it before '${layer}'.")
@@ -34,9 +41,15 @@ function(kelvane_layer layer)
     list(FILTER helpers INCLUDE REGEX "_helper\\.cpp$")
 
     # The build checks the includes before it compiles a changed file.
+    set(check_folders "")
+    if(arg_FOLDERS)
+        set(check_folders COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_folders ${layer} ${arg_FOLDERS})
+    endif()
     set(checked ${CMAKE_CURRENT_BINARY_DIR}/includes.checked)
     add_custom_command(OUTPUT ${checked} DEPENDS ${files} ${PROJECT_SOURCE_DIR}/cmake/check_includes
+        ${PROJECT_SOURCE_DIR}/cmake/check_folders ${CMAKE_CURRENT_SOURCE_DIR}/CMakeLists.txt
         COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_includes ${layer} ${arg_USES}
+        ${check_folders}
         COMMAND ${CMAKE_COMMAND} -E touch ${checked}
         COMMENT "Checking the includes of ${layer}" VERBATIM)
 
@@ -56,4 +69,14 @@ function(kelvane_layer layer)
         target_link_libraries(${name} PRIVATE ${layer})
         add_dependencies(${layer}_test ${name})
     endforeach()
+    if(KELVANE_FUZZERS) # by the preset "fuzz"
+        list(FILTER tests INCLUDE REGEX "_fuzz_test\\.cpp$")
+        foreach(file IN LISTS tests)
+            string(REGEX REPLACE "^.*/(.*)_test\\.cpp$" "\\1" name ${file})
+            add_executable(${name} EXCLUDE_FROM_ALL ${file})
+            target_link_libraries(${name} PRIVATE ${layer} GTest::gtest)
+            target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+            add_dependencies(fuzzers ${name})
+        endforeach()
+    endif()
 endfunction()

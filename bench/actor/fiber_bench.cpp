@@ -1,4 +1,5 @@
-// A new message to another fiber and its answer, beside a bare swapcontext there and back.
+// A new message to another fiber and its answer, beside a bare swapcontext there and back. The end of a fiber
+// that has set many messages aside, beside dropping them from a vector.
 
 #include <benchmark/benchmark.h>
 #include <ucontext.h>
@@ -7,6 +8,7 @@
 
 #include "actor/fiber.h"
 #include "actor/scheduler.h"
+#include "actor/wait.h"
 #include "base/errors/log.h"
 
 namespace {
@@ -52,5 +54,39 @@ void swapcontext_round_trip(benchmark::State& state) {
         swapcontext(&here, &there);
 }
 BENCHMARK(swapcontext_round_trip)->Name("round trip between fibers/plain");
+
+constexpr int backlog = 50000;
+
+void end_with_backlog(benchmark::State& state) {
+    log_set_switch(false);
+    scheduler_t scheduler;
+    fiber_create(scheduler, [&] {
+        for (auto _ : state) {
+            state.PauseTiming();
+            const auto worker = fiber_spawn([] { fiber_sleep(1000000); });
+            for (int i = 0; i < 2 * backlog; ++i) {
+                if (i == backlog)
+                    fiber_sleep(1); // the first half is set aside
+                worker->post(make_ref<ping_msg_t>(i));
+            }
+            state.ResumeTiming();
+            worker->quit();
+        }
+    });
+    scheduler.run();
+}
+BENCHMARK(end_with_backlog)->Name("end with 100000 messages/ours");
+
+void drop_backlog(benchmark::State& state) {
+    for (auto _ : state) {
+        state.PauseTiming();
+        std::vector<ref_ptr<msg_t>> messages;
+        for (int i = 0; i < 2 * backlog; ++i)
+            messages.push_back(make_ref<ping_msg_t>(i));
+        state.ResumeTiming();
+        messages.clear();
+    }
+}
+BENCHMARK(drop_backlog)->Name("end with 100000 messages/plain");
 
 } // namespace

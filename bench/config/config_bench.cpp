@@ -2,9 +2,15 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <string>
 #include <unordered_map>
 
+#include "actor/scheduler.h"
+#include "actor/wait.h"
+#include "base/files/test_support.h"
+#include "base/system/clocks.h"
+#include "base/threads/msg_loop.h"
 #include "config/resources.h"
 #include "config/setting.h"
 
@@ -64,5 +70,37 @@ void look_up_in_map(benchmark::State& state, const char* name) {
 BENCHMARK_CAPTURE(look_up_in_map, number, number_key)->Name("number of a setting/plain");
 BENCHMARK_CAPTURE(look_up_in_map, text, text_key)->Name("text of a setting/plain");
 BENCHMARK_CAPTURE(look_up_in_map, layers, number_key)->Name("look-up in eight layers/plain");
+
+// How long a fiber sleeps that wants to wake after 10 ms, while another one writes a setting each
+// millisecond: with a store that saves on a thread of its own, and with one that saves at once.
+void sleep_beside_writer(benchmark::State& state, bool saves_elsewhere) {
+    log_set_switch(false);
+    const scratch_dir_t dir;
+    msg_loop_t disk;
+    disk.start("disk");
+    config_store_t written;
+    written.add_file_layer(layer_id_t::service, dir / "service.conf", 0600);
+    if (saves_elsewhere)
+        written.save_on(disk);
+    fiber::scheduler_t scheduler;
+    fiber::fiber_create(scheduler, [&] {
+        const auto writer = fiber::fiber_spawn([&] {
+            for (uint32_t i = 0; fiber::fiber_sleep(1); ++i)
+                written.write(layer_id_t::service, "kl.count", string_format("%u", i));
+        });
+        stopwatch_t watch;
+        int64_t longest = 0;
+        for (auto _ : state) {
+            watch.restart();
+            fiber::fiber_sleep(10);
+            longest = std::max(longest, watch.elapsed());
+        }
+        state.counters["longest_ms"] = static_cast<double>(longest) / 1000;
+        writer->quit();
+    });
+    scheduler.run();
+}
+BENCHMARK_CAPTURE(sleep_beside_writer, ours, true)->Name("10 ms beside a writer/ours")->UseRealTime();
+BENCHMARK_CAPTURE(sleep_beside_writer, plain, false)->Name("10 ms beside a writer/plain")->UseRealTime();
 
 } // namespace

@@ -7,12 +7,13 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <thread>
 #include <vector>
 
 #include "actor/scheduler.h"
 #include "base/errors/log.h"
-#include "base/system/program.h"
+#include "base/system/memory.h"
 #include "net/channel_stream.h"
 #include "net/packet_stream.h"
 #include "net/tcp_socket.h"
@@ -26,6 +27,11 @@ constexpr size_t transfer = 64 << 20;
 constexpr uint32_t in_flight = 128 << 10;
 
 const std::vector<uint8_t> content(65536, 'x');
+
+void must(result_t result) {
+    if (!result.is_success())
+        std::abort();
+}
 
 void plain_copy(benchmark::State& state) {
     const auto size = static_cast<size_t>(state.range(0));
@@ -77,15 +83,15 @@ void run_ends(const callable_t<void(ref_ptr<tcp_socket_t>)>& sender,
         fiber::scheduler_t scheduler;
         fiber::fiber_create(scheduler, [&] {
             const auto listener = make_ref<tcp_socket_t>();
-            listener->listen(ipv4_t(127, 0, 0, 1), 0);
+            must(listener->listen(ipv4_t(127, 0, 0, 1), 0));
             ip_address_t address;
             uint16_t own_port = 0;
             listener->local_address(address, own_port);
             port = own_port;
             port.notify_one();
-            stream_wait_for<accept_msg_t>(*listener, {});
+            must(stream_wait_for<accept_msg_t>(*listener, {}));
             const auto socket = make_ref<tcp_socket_t>();
-            socket->accept(*listener);
+            must(socket->accept(*listener));
             receiver(socket);
         });
         scheduler.run();
@@ -94,7 +100,7 @@ void run_ends(const callable_t<void(ref_ptr<tcp_socket_t>)>& sender,
     fiber::scheduler_t scheduler;
     fiber::fiber_create(scheduler, [&] {
         const auto socket = make_ref<tcp_socket_t>();
-        socket->connect(ipv4_t(127, 0, 0, 1), port, {});
+        must(socket->connect(ipv4_t(127, 0, 0, 1), port, {}));
         sender(socket);
     });
     scheduler.run();
@@ -110,14 +116,14 @@ void packet_copy(benchmark::State& state) {
             for (auto _ : state) {
                 size_t unasked = 0;
                 for (size_t sent = 0; sent < transfer; sent += packet.size()) {
-                    stream->send(packet);
+                    must(stream->send(packet));
                     if ((unasked += packet.size()) >= in_flight) {
                         unasked = 0;
                         stream->request_writable();
                         fiber::fiber_wait_for<writable_msg_t>(*stream);
                     }
                 }
-                stream->receive(answer);
+                must(stream->receive(answer));
             }
         },
         [&](ref_ptr<tcp_socket_t> socket) {
@@ -130,7 +136,7 @@ void packet_copy(benchmark::State& state) {
                     break;
                 if ((received += got->bytes.size()) == transfer) {
                     received = 0;
-                    stream->send(got->bytes.slice(0, 1));
+                    must(stream->send(got->bytes.slice(0, 1)));
                 }
             }
         });

@@ -1,5 +1,6 @@
-// A TLS stream beside two plain blocking OpenSSL sockets, with the same cipher, socket options and write
-// size. Each end has a thread of its own, and a run ends when the receiver has confirmed all bytes.
+// A TLS stream beside two plain blocking OpenSSL sockets, with the same cipher and write size, and the
+// system's buffers. Each end has a thread of its own, and a run ends when the receiver has confirmed all
+// bytes.
 
 #include <arpa/inet.h>
 #include <benchmark/benchmark.h>
@@ -111,9 +112,7 @@ void ours(benchmark::State& state) {
 
 struct plain_end_t {
     plain_end_t(int descriptor, bool is_client) : socket(descriptor), session(credentials().make_context()) {
-        const socket_options_t options;
-        const int size = static_cast<int>(options.send_buffer), no_delay = options.no_delay;
-        must(setsockopt(socket.fd(), SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)) == 0);
+        const int no_delay = 1;
         must(setsockopt(socket.fd(), IPPROTO_TCP, TCP_NODELAY, &no_delay, sizeof(no_delay)) == 0);
         SSL_set_fd(session.get(), socket.fd());
         must((is_client ? SSL_connect(session.get()) : SSL_accept(session.get())) == 1);

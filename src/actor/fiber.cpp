@@ -15,8 +15,15 @@ namespace fiber {
 
 namespace {
 
-// Code that goes on after so many quits takes no notice of them, and is unwound by an exception.
-constexpr uint32_t max_ignored_quits = 1000;
+// Code that goes on after so many quits takes no notice of them, and is unwound by an exception. In a
+// destructor that would end the process, so it is more than any fiber has objects that wait when they go.
+constexpr uint32_t max_ignored_quits = 2000;
+
+// Takes along what the fiber won't receive any more, to be dropped there: it may hold objects that wait when
+// they go, which only a fiber can.
+struct last_quit_msg_t : quit_msg_t {
+    std::vector<ref_ptr<msg_t>> dropped;
+};
 
 std::atomic<uint32_t> next_id = 1;
 thread_local fiber_t* current = nullptr;
@@ -39,15 +46,17 @@ void fiber_t::run() {
         call_guarded(log_, entry_);
     entry_ = nullptr; // what it holds goes before anyone hears of the end
 
-    for (const auto& watcher : std::exchange(watchers_, {}))
-        watcher->post(make_ref<quit_info_msg_t>(this));
-    while (!actors_.empty()) {
-        actor_t* const actor = actors_.front();
-        actors_.erase(actors_.begin());
-        actor->detach(*this);
-    }
-    quit_children();
-    clear_queue();
+    do { // what goes here may wait, and meanwhile others bring more of it
+        for (const auto& watcher : std::exchange(watchers_, {}))
+            watcher->post(make_ref<quit_info_msg_t>(this));
+        while (!actors_.empty()) {
+            actor_t* const actor = actors_.front();
+            actors_.erase(actors_.begin());
+            actor->detach(*this);
+        }
+        quit_children();
+        clear_queue();
+    } while (!watchers_.empty() || !actors_.empty() || !queue_.empty() || scheduler_.find_child(*this));
     state_ = state_t::finished;
     context_->exit_to(*scheduler_.context_);
 }
@@ -67,8 +76,8 @@ void fiber_t::suspend() {
     turn_ = queue_.size();
 }
 
-void fiber_t::wake() {
-    if (state_ == state_t::suspended && !std::exchange(is_ready_, true))
+void fiber_t::make_ready() {
+    if (!std::exchange(is_ready_, true))
         scheduler_.ready_.push_back(this);
 }
 
@@ -84,13 +93,14 @@ void fiber_t::enqueue(ref_ptr<msg_t>&& message) {
     if (state_ == state_t::finished)
         return;
     queue_.push_back(std::move(message));
-    if (!is_joining_)
-        wake();
+    if (state_ == state_t::suspended && !is_joining_)
+        make_ready();
 }
 
 void fiber_t::ask_to_end() {
-    clear_queue(); // or it would live on for every message that is left
-    enqueue(make_ref<quit_msg_t>());
+    auto quit = make_ref<last_quit_msg_t>();
+    quit->dropped = take_if([](const msg_t&) { return true; }); // or it would live on for each of them
+    enqueue(std::move(quit));
 }
 
 void fiber_t::quit() {
@@ -103,8 +113,7 @@ void fiber_t::quit() {
     if (!std::exchange(is_ending_, true))
         ask_to_end();
     if (!current) { // then this thread has nothing better to do than to run the others
-        while (state_ != state_t::finished)
-            scheduler_.step();
+        scheduler_.run_until_ended(*this);
     } else if (state_ != state_t::finished) {
         joiners_.push_back(current);
         current->is_joining_ = true;
@@ -152,8 +161,7 @@ ref_ptr<msg_t> fiber_t::receive(bool has_deadline) {
         // What has come since it was resumed waits for its next turn. A fiber that always finds something, as
         // while it reads a busy socket, would otherwise be the only one to run.
         if (turn_ == 0 && !queue_.empty()) {
-            is_ready_ = true;
-            scheduler_.ready_.push_back(this);
+            make_ready();
             suspend();
         }
         while (queue_.empty())
@@ -162,30 +170,28 @@ ref_ptr<msg_t> fiber_t::receive(bool has_deadline) {
         ref_ptr<msg_t> message = take_next(true);
         if (!message)
             continue;
-        if (msg_cast<quit_msg_t>(*message)) {
-            ++quits_;
-            if ((quit_throws_ || quits_ > max_ignored_quits) && !std::uncaught_exceptions())
-                throw quit_exception_t();
-        }
+        if (msg_cast<quit_msg_t>(*message) && ++quits_ > max_ignored_quits && !std::uncaught_exceptions())
+            throw quit_exception_t();
         return message;
     }
 }
 
-// The messages that are set aside came before those of the queue.
 std::vector<ref_ptr<msg_t>> fiber_t::take_if(const callable_t<bool(const msg_t&)>& is_wanted) {
-    std::vector<ref_ptr<msg_t>> taken;
+    std::vector<ref_ptr<msg_t>> taken; // the newest first
     const auto take_from = [&](auto& messages) {
-        size_t place = 0;
+        const auto older = static_cast<std::ptrdiff_t>(taken.size());
         std::erase_if(messages, [&](const ref_ptr<msg_t>& message) {
             if (!is_wanted(*message))
                 return false;
-            taken.insert(taken.begin() + static_cast<std::ptrdiff_t>(place++), message);
+            taken.push_back(message);
             return true;
         });
+        std::reverse(taken.begin() + older, taken.end());
     };
     take_from(queue_);
     for (mailbox_t* mailbox = mailbox_; mailbox; mailbox = mailbox->outer_)
         take_from(mailbox->messages_);
+    std::ranges::reverse(taken);
     return taken;
 }
 
@@ -222,9 +228,10 @@ fiber_t* fiber_current() {
     return current;
 }
 
-fiber_t& calling_fiber() {
+fiber_t& calling_fiber(std::source_location caller) {
     if (!current) {
-        log_write_l1(log_source_t("fiber"), "only a fiber can do this");
+        log_write_l1(
+            log_source_t("fiber"), "%s:%u runs outside of all fibers", caller.file_name(), caller.line());
         throw invalid_state_exception_t();
     }
     return *current;
@@ -248,10 +255,13 @@ ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry) {
 }
 
 ref_ptr<msg_t> fiber_receive(on_quit_t on_quit) {
-    ref_ptr<msg_t> message = calling_fiber().receive(false);
-    if (on_quit == on_quit_t::give_nothing && msg_cast<quit_msg_t>(*message))
-        return {};
-    return message;
+    fiber_t& self = calling_fiber();
+    ref_ptr<msg_t> message = self.receive(false);
+    if (!msg_cast<quit_msg_t>(*message))
+        return message;
+    if (self.quit_throws_ && !std::uncaught_exceptions())
+        throw quit_exception_t();
+    return on_quit == on_quit_t::give_message ? message : nullptr;
 }
 
 fiber_quit_guard_t::~fiber_quit_guard_t() {

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <memory>
+#include <source_location>
 #include <vector>
 
 #include "actor/message.h"
@@ -70,11 +71,15 @@ public:
 
     // Ends the fiber and its children, and returns when they have ended. Messages that it has not received
     // yet are dropped, and if it never ran, it won't. Nothing happens when a fiber calls this on itself.
+    //
+    // Other fibers run meanwhile, as in any wait. So any destructor of a fiber's object may wait and let
+    // others run, who find that object as it is by then: whoever drops it first takes it out of what they can
+    // reach.
     void quit();
     void quit_children();
-    void set_quit_throws() {
-        quit_throws_ = true;
-    }             // from now on, being told to end raises a quit_exception_t
+    // From now on, fiber_receive() raises a quit_exception_t when the fiber is to end. No other wait does, as
+    // it may stand in a destructor.
+    void set_quit_throws() { quit_throws_ = true; }
     void watch(); // the calling fiber gets a quit_info_msg_t when this one ends, or now if it has
 
     bool has_messages() const { return !queue_.empty(); }
@@ -96,7 +101,7 @@ private:
     void run();     // on its own stack
     void resume();  // from the scheduler's
     void suspend(); // back to the scheduler's
-    void wake();
+    void make_ready();
     void enqueue(ref_ptr<msg_t>&& message);
     void ask_to_end();
     ref_ptr<msg_t> receive(bool has_deadline);     // also gives a quit_msg_t
@@ -119,7 +124,7 @@ private:
     std::vector<ref_ptr<fiber_t>> watchers_;
     std::vector<fiber_t*> joiners_; // wait in quit() for this fiber's end
 
-    bool is_ready_ = true;    // stands in the scheduler's list of fibers to run
+    bool is_ready_ = false;   // stands in the scheduler's list of fibers to run
     bool is_joining_ = false; // messages don't wake it
     bool is_ending_ = false;  // somebody has called quit()
     bool quit_throws_ = false;
@@ -134,7 +139,7 @@ scheduler_t* thread_scheduler_get();
 ref_ptr<fiber_t> fiber_create(scheduler_t& scheduler, callable_t<void()> entry); // from any thread
 
 // The rest is for code that runs in a fiber. Elsewhere it is a mistake in the program.
-fiber_t& calling_fiber();
+fiber_t& calling_fiber(std::source_location caller = std::source_location::current());
 ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry); // a child, which ends with its parent
 
 // Waits for the next message. When the fiber is to end, the result is empty, or the quit_msg_t itself where

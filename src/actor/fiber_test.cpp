@@ -216,6 +216,65 @@ TEST(fiber, begins_a_stack_that_unwinders_can_end_at) {
     });
 }
 
+// Does something when it goes, as a message does that holds a connection.
+struct at_end_t {
+    explicit at_end_t(callable_t<void()> call) : call_(std::move(call)) {}
+    ~at_end_t() { call_(); }
+    const callable_t<void()> call_;
+};
+FIBER_MSG(held_msg_t, (std::shared_ptr<at_end_t>, held));
+
+TEST(fiber, drops_what_comes_while_its_queue_is_dropped) {
+    run_in_fiber([] {
+        bool is_gone = false;
+        ref_ptr<fiber_t> worker;
+        worker = fiber_spawn([&] { fiber_receive(); });
+        fiber_sleep(1);
+        worker->post(make_ref<number_msg_t>(1));
+        worker->post(make_ref<held_msg_t>(std::make_shared<at_end_t>([&] {
+            worker->post(make_ref<held_msg_t>(std::make_shared<at_end_t>([&] { is_gone = true; })));
+            fiber_sleep(1);
+        })));
+        while (worker->state() != fiber_t::state_t::finished)
+            fiber_sleep(1);
+        EXPECT_TRUE(is_gone);
+    });
+}
+
+TEST(fiber, tells_those_who_begin_to_watch_while_its_children_end) {
+    run_in_fiber([] {
+        const auto parent = fiber_spawn([] {
+            fiber_spawn([] {
+                fiber_receive();
+                fiber_sleep(10);
+            });
+            fiber_sleep(1);
+        });
+        fiber_sleep(5); // its children end by now
+        parent->watch();
+        EXPECT_TRUE(fiber_wait_for<quit_info_msg_t>(*parent, 10000).message);
+    });
+}
+
+TEST(fiber, may_wait_in_a_destructor_when_a_quit_raises_an_exception) {
+    bool has_gone_on = false, has_ended = false;
+    run_in_fiber([&] {
+        const auto worker = fiber_spawn([&] {
+            const witness_t witness{has_ended};
+            calling_fiber().set_quit_throws();
+            {
+                const at_end_t waits([] { EXPECT_FALSE(fiber_sleep(100000)); });
+            }
+            has_gone_on = true;
+            fiber_receive();
+            ADD_FAILURE();
+        });
+        fiber_sleep(1);
+        worker->quit();
+    });
+    EXPECT_TRUE(has_gone_on && has_ended);
+}
+
 int use_up_stack(int depth, volatile char* caller) {
     volatile char frame[4096];
     frame[0] = *caller;

@@ -55,9 +55,9 @@ void port_actor_t::purge() {
         route_->fiber->take_notices(*this);
 }
 
-void port_actor_t::check_thread() const {
+void port_actor_t::check_thread(std::source_location caller) const {
     if (!route_->fiber || fiber_current() != route_->fiber)
-        log_write_l1(log_, "used by another fiber than its owner's");
+        log_write_l1(log_, "%s:%u runs on another fiber than the owner's", caller.file_name(), caller.line());
 }
 
 void port_actor_t::detach(fiber_t& fiber) {

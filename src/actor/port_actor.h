@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <source_location>
 #include <utility>
 
 #include "actor/fiber.h"
@@ -29,10 +30,11 @@ public:
     }
     void send(ref_ptr<msg_t> message);
 
-    void bind_current_loop();  // to the calling fiber
-    void unbind_loop();        // reports now wait in the port
-    void purge();              // drops those that the owner hasn't received
-    void check_thread() const; // a mistake in the program unless the owner's fiber calls
+    void bind_current_loop(); // to the calling fiber
+    void unbind_loop();       // reports now wait in the port
+    void purge();             // drops those that the owner hasn't received
+    // A mistake in the program unless the owner's fiber calls.
+    void check_thread(std::source_location caller = std::source_location::current()) const;
 
     scheduler_t& scheduler() const { return scheduler_; }
 

@@ -75,6 +75,16 @@ void scheduler_t::step() {
     run_fibers(turn);
 }
 
+void scheduler_t::run_until_ended(const fiber_t& fiber) {
+    // In a handler, whose object is still ready and would call it again, and again within that.
+    const uint64_t handled = std::exchange(handled_watch_, no_watch);
+    poller_.set_paused(handled, true);
+    while (fiber.state() != fiber_t::state_t::finished)
+        step();
+    poller_.set_paused(handled, false);
+    handled_watch_ = handled;
+}
+
 void scheduler_t::run_fibers(milliseconds at_most) {
     const auto end = clock_t::now() + at_most;
     for (uint32_t runs = 1; !ready_.empty() && (runs % 64 || clock_t::now() < end); ++runs) {
@@ -89,7 +99,7 @@ void scheduler_t::run_fibers(milliseconds at_most) {
         fiber->context_.reset();
         for (fiber_t* const joiner : fiber->joiners_) {
             joiner->is_joining_ = false;
-            joiner->wake();
+            joiner->make_ready();
         }
         fibers_.remove(ref_ptr(fiber));
     }
@@ -114,7 +124,7 @@ void scheduler_t::add_fiber(const ref_ptr<fiber_t>& fiber) {
     log_write_l6(
         log_, "fiber %u begins, parent %u", fiber->id(), fiber->parent() ? fiber->parent()->id() : 0);
     fibers_.append(fiber);
-    ready_.push_back(fiber.get());
+    fiber->make_ready();
 }
 
 ref_ptr<fiber_t> scheduler_t::find_child(const fiber_t& parent) const {
@@ -187,9 +197,9 @@ void scheduler_t::run_timers() {
         timer.fiber->post(std::move(timer.message));
 }
 
-void scheduler_t::check_thread() const {
+void scheduler_t::check_thread(std::source_location caller) const {
     if (!on_own_thread())
-        log_write_l1(log_, "called from another thread");
+        log_write_l1(log_, "%s:%u calls from another thread", caller.file_name(), caller.line());
 }
 
 void scheduler_t::watch_add(waitable_t& object, uint32_t events, callable_t<void(uint32_t)> handler) {
@@ -222,7 +232,9 @@ void scheduler_t::run_watches() {
         if (watch == watches_.end() || watch->second.number != object.user_data || !*watch->second.handler)
             continue; // an earlier handler has removed it
         const auto handler = watch->second.handler;
+        handled_watch_ = object.user_data;
         call_guarded(log_, [&] { (*handler)(object.events); });
+        handled_watch_ = no_watch;
     }
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <source_location>
 #include <utility>
 
 #include "actor/fiber.h"
@@ -46,6 +47,7 @@ public:
     void set_quit_code(uint32_t code); // also quits; the first code other than 0 stays
     void post_call(callable_t<void()> call);
     bool on_own_thread() const;
+    bool is_closing() const { return is_closing_; } // on its own thread: whether no wait lasts any longer
 
     // Also from any thread. A timer posts its message to the fiber, or a timer_msg_t when it was given none.
     // Once that has happened it can't be cancelled any more, and the result is false.
@@ -78,13 +80,14 @@ private:
     ref_ptr<fiber_t> find_child(const fiber_t& parent) const;
 
     void step();
+    void run_until_ended(const fiber_t& fiber);
     uint32_t next_timeout();
     void run_timers();
     void run_watches();
     void run_calls();
     void run_fibers(std::chrono::milliseconds at_most);
     void end_fibers();
-    void check_thread() const;
+    void check_thread(std::source_location caller = std::source_location::current()) const;
 
     log_source_t log_{"scheduler"};
     const std::shared_ptr<call_queue_t> calls_;
@@ -102,10 +105,12 @@ private:
 
     std::map<const waitable_t*, watch_t> watches_;
     uint64_t next_watch_number_ = 1;
+    static constexpr uint64_t no_watch = UINT64_MAX;
+    uint64_t handled_watch_ = no_watch; // whose handler runs
 
     std::atomic<uint32_t> quit_code_ = 0;
     std::atomic<bool> is_quitting_ = false;
-    bool is_closing_ = false; // no wait lasts any more
+    bool is_closing_ = false;
 };
 
 } // namespace fiber

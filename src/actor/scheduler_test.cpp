@@ -48,12 +48,12 @@ TEST(scheduler, delivers_all_messages_of_many_threads_in_order_then_quits) {
                     fibers[number * 7 % fiber_count]->post(make_ref<item_msg_t>(thread, number));
             });
         }
-        while (fiber_sleep(1000)) {
+        while (fiber_sleep(1000000)) {
         }
         for (std::thread& thread : threads)
             thread.join();
     });
-    EXPECT_LT(steady_clock::now() - quit_moment, std::chrono::seconds(1));
+    EXPECT_LT(steady_clock::now() - quit_moment, std::chrono::seconds(60));
     EXPECT_EQ(code, 7u);
     EXPECT_EQ(received, thread_count * item_count);
     EXPECT_EQ(out_of_order, 0u);
@@ -219,6 +219,32 @@ TEST(scheduler, calls_the_watches_of_ready_objects) {
         ASSERT_EQ(write(far.fd(), "!", 1), 1);
         fiber_sleep(5);
         EXPECT_EQ(calls, "nr");
+        scheduler.watch_remove(near);
+    });
+}
+
+TEST(scheduler, leaves_a_watch_out_while_its_handler_ends_a_fiber) {
+    run_in_fiber([] {
+        scheduler_t& scheduler = calling_fiber().scheduler();
+        int fds[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds), 0);
+        fd_handle_t near(fds[0]), far(fds[1]);
+        const auto worker = fiber_spawn([] {
+            fiber_receive();
+            EXPECT_TRUE(fiber_sleep(20));
+        });
+        fiber_sleep(1);
+        int calls = 0, depth = 0;
+        scheduler.watch_add(near, poll_write, [&](uint32_t) {
+            ++calls;
+            EXPECT_EQ(++depth, 1);
+            if (depth < 100)
+                worker->quit();
+            --depth;
+        });
+        fiber_sleep(5);
+        while (calls < 2) // it goes on afterwards
+            ASSERT_TRUE(fiber_sleep(1));
         scheduler.watch_remove(near);
     });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <compare>
 #include <cstdint>
 #include <vector>
 
@@ -17,6 +18,7 @@ public:
 
     bool is_never() const { return moment_ == clock_t::time_point::max(); }
     uint32_t left() const; // milliseconds, none of them cut off; 0 when it has passed
+    auto operator<=>(const deadline_t&) const = default; // the sooner is the lesser, as for std::min()
 
 private:
     using clock_t = std::chrono::steady_clock;

@@ -32,7 +32,7 @@ bool password_store(config_store_t& store, const password_keys_t& keys, const pa
         if (!write_secret(store, keys.hash, password.hash) || !write_secret(store, keys.salt, password.salt))
             return false;
     }
-    if (!store.is_saved(layer_id_t::service)) // system.conf may hold the only copy
+    if (!store.save(layer_id_t::service)) // system.conf may hold the only copy
         return false;
     const config_batch_t batch(store);
     store.write(layer_id_t::system, keys.hash, password.hash.is_empty() ? "" : "in service.conf");
@@ -50,7 +50,7 @@ bool access_password_clear(config_store_t& store) {
 
 bool token_salt_renew(config_store_t& store) {
     return write_secret(store, "kl.vorlix.token_salt", blob_to_hex(random_blob(salt_size))) &&
-           store.is_saved(layer_id_t::service);
+           store.save(layer_id_t::service);
 }
 
 } // namespace base

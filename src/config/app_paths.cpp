@@ -6,14 +6,17 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <optional>
+#include <sstream>
 #include <utility>
 
 #include "base/errors/log.h"
 #include "base/files/directories.h"
 #include "base/files/file_system.h"
+#include "base/files/file_update.h"
+#include "base/files/owner_rights.h"
 #include "base/files/paths.h"
+#include "base/processes/login_session.h"
 #include "base/system/program.h"
 #include "base/system/user.h"
 #include "base/threads/waitable.h"
@@ -38,39 +41,23 @@ bool make_public_dir(const string_t& path) {
     return mkdir(path.c_str(), 0755) == 0 || (errno == EEXIST && chmod(path.c_str(), 0755) == 0);
 }
 
-// Root may come first in a user's session. What it makes there is the user's, who couldn't write it
-// otherwise.
-void give(const fd_handle_t& made, const std::optional<user_account_t>& user) {
-    if (made.is_valid() && user && geteuid() == 0 && fchown(made.fd(), user->user_id, user->group_id) != 0)
-        log_write_l5(log_source, "%S doesn't get the own files (%i)", user->name, errno);
-}
-
-bool make_users_dir(const string_t& path, uint32_t mode, const std::optional<user_account_t>& user) {
-    if (mkdir(path.c_str(), mode) != 0)
-        return errno == EEXIST;
-    give(fd_handle_t(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)), user);
-    return true;
-}
-
-void make_users_file(const string_t& path, uint32_t mode, const std::optional<user_account_t>& user) {
-    give(fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode)), user);
+bool make_own_dir(const string_t& path, uint32_t mode) {
+    return mkdir(path.c_str(), mode) == 0 || errno == EEXIST;
 }
 
 // Whether this process can use the settings there. A file that is missing is made; where it can only read,
 // the secrets aren't for it.
-bool config_files_prepare(const string_t& directory, bool is_read_only,
-                          const std::optional<user_account_t>& user) {
+bool config_files_prepare(const string_t& directory, bool is_read_only) {
+    const owner_rights_t rights(directory);
     for (const auto& [name, mode] : config_files) {
         const string_t path = path_join(directory, name);
         if (is_read_only && mode == secret_mode)
             continue;
-        if (!is_read_only) {
-            make_users_file(path, mode, user);
-            fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
-        }
         const int flags = is_read_only ? O_RDONLY : O_RDWR | O_CREAT;
-        if (!fd_handle_t(open(path.c_str(), flags | O_CLOEXEC, mode)).is_valid())
+        if (!fd_handle_t(open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, mode)).is_valid())
             return false;
+        if (!is_read_only)
+            fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
     }
     return true;
 }
@@ -80,7 +67,8 @@ bool is_usable_dir(const string_t& path) {
 }
 
 // Those that the user's desktop names in lines like XDG_DESKTOP_DIR="$HOME/Desktop", or else our own.
-void find_user_folders(const string_t& home, const std::optional<user_account_t>& user, directories_t& out) {
+void find_user_folders(const string_t& home, directories_t& out) {
+    const owner_rights_t rights(out.user_config);
     constexpr std::pair<char_view_t, string_t directories_t::*> folders[] = {
         {"XDG_DESKTOP_DIR=", &directories_t::desktop},
         {"XDG_DOWNLOAD_DIR=", &directories_t::download},
@@ -88,7 +76,9 @@ void find_user_folders(const string_t& home, const std::optional<user_account_t>
         {"XDG_PICTURES_DIR=", &directories_t::pictures},
         {"XDG_VIDEOS_DIR=", &directories_t::videos},
     };
-    std::ifstream file((home + "/.config/user-dirs.dirs").c_str());
+    string_t names;
+    (void)file_read_text(home + "/.config/user-dirs.dirs", names); // there may be none
+    std::istringstream file(names.c_str());
     for (std::string line; std::getline(file, line);) {
         for (const auto& [start, folder] : folders) {
             if (!line.starts_with(start))
@@ -107,7 +97,7 @@ void find_user_folders(const string_t& home, const std::optional<user_account_t>
     }
     if (out.download.is_empty()) {
         out.download = path_join(out.user_config, "incoming");
-        make_users_dir(out.download, 0700, user);
+        make_own_dir(out.download, 0700);
     }
     const auto fill = [](string_t& folder, const string_t& other) {
         if (folder.is_empty())
@@ -127,7 +117,8 @@ string_t own_dir(const string_t& home) {
 
 bool app_paths_init(process_mode_t mode, bool is_system_wide) {
     const bool is_service = mode == process_mode_t::service;
-    const auto desktop_user = find_user(active_login_session().user_id);
+    const auto at_screen = active_login_session();
+    const auto desktop_user = at_screen ? find_user(at_screen->user_id) : std::nullopt;
     const auto owner = is_service ? find_user(0) : desktop_user;
     const string_t home = owner ? owner->home : string_t(std::getenv("HOME"));
     if (home.is_empty())
@@ -141,12 +132,15 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
     found.config = is_service ? found.system_config : found.user_config;
 
     if (!is_service) {
-        if (!make_users_dir(found.user_config, 0755, owner)) {
+        // Root may come first in a user's session. What it makes there is the user's.
+        const owner_rights_t rights(found.user_config);
+        if (!make_own_dir(found.user_config, 0755)) {
             log_write_l4(log_source, "%S can't be made (%i)", found.user_config, errno);
             if (mode != process_mode_t::backend)
                 return false;
         }
-        make_users_file(path_join(found.user_config, "user.conf"), secret_mode, owner);
+        const string_t user_conf = path_join(found.user_config, "user.conf");
+        fd_handle_t(open(user_conf.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, secret_mode));
     } else {
         const bool is_new = is_system_wide && !path_is_dir(found.system_config);
         make_public_dir(found.system_config);
@@ -154,15 +148,15 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
             take_over_old_config(desktop_user, found.system_config);
     }
     const bool is_read_only = is_system_wide && !is_service;
-    if (!config_files_prepare(found.system_config, is_read_only, owner) &&
+    if (!config_files_prepare(found.system_config, is_read_only) &&
         (is_read_only || !make_public_dir(found.system_config) ||
-         !config_files_prepare(found.system_config, false, owner))) {
+         !config_files_prepare(found.system_config, false))) {
         log_write_l4(log_source, "The settings in %S can't be used (%i)", found.system_config, errno);
         return false;
     }
 
     if (!is_service)
-        find_user_folders(home, owner, found);
+        find_user_folders(home, found);
     found.temp = is_usable_dir("/tmp") ? "/tmp" : found.user_config;
     log_write_l6(log_source, "The settings are in %S and %S", found.user_config, found.system_config);
     dirs_setup(std::move(found));
@@ -172,7 +166,7 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
 void trace_dir_init(process_mode_t mode) {
     const auto can_hold_trace = [](const string_t& directory) {
         const string_t path = path_join(directory, string_format("%s.trace", program_name()));
-        return fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, public_mode)).is_valid();
+        return fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, secret_mode)).is_valid();
     };
     string_t directory = "/var/log";
     if (mode != process_mode_t::service || !can_hold_trace(directory)) {

@@ -11,6 +11,7 @@
 #include "base/files/directories.h"
 #include "base/files/file_system.h"
 #include "base/files/test_support.h"
+#include "base/processes/login_session.h"
 #include "base/system/user.h"
 #include "config/user_picture.h"
 
@@ -30,9 +31,9 @@ protected:
     local_paths() {
         setenv("HOME", home.path().c_str(), 1);
         const uint32_t without_account = 4000000000; // so HOME counts
-        login_session_source_set([=] { return login_session_t{1, without_account}; });
+        login_session_set(login_session_t{1, without_account});
     }
-    ~local_paths() override { login_session_source_set({}); }
+    ~local_paths() override { login_session_set(own_login_session()); }
 
     const scratch_dir_t home;
 };
@@ -120,7 +121,7 @@ protected:
     // In a process of this user that can't leave the computer, while somebody else sits at its screen.
     int run(uint32_t user, uint32_t at_screen, const std::function<bool()>& call) {
         return child_process_t([&] {
-                   login_session_source_set([=] { return login_session_t{1, at_screen}; });
+                   login_session_set(login_session_t{1, at_screen});
                    umask(0);
                    const bool is_there = chroot(computer.path().c_str()) == 0 && chdir("/") == 0 &&
                                          setgid(user) == 0 && setuid(user) == 0;
@@ -139,7 +140,7 @@ protected:
 TEST_F(system_paths, take_over_the_settings_of_one_user) {
     const auto replace = [&](const char* path, const std::function<void(const char*)>& make) {
         const string_t whole = computer / path;
-        file_remove(whole);
+        ASSERT_EQ(file_remove(whole), io_ok);
         make(whole.c_str());
     };
     const char* const annas_secrets = "home/anna/.kelvane/service.conf";
@@ -255,8 +256,8 @@ TEST_F(system_paths, lead_to_the_trace) {
     };
     EXPECT_EQ(run(root, anna, trace_is_in(process_mode_t::service, "/var/log")), 0);
     EXPECT_EQ(run(anna, anna, trace_is_in(frontend, "/home/anna/.kelvane")), 0);
-    EXPECT_EQ(mode_of(computer / "var/log/kelvane.trace"), 0644u);
-    EXPECT_EQ(mode_of(computer / "home/anna/.kelvane/kelvane.trace"), 0644u);
+    EXPECT_EQ(mode_of(computer / "var/log/kelvane.trace"), 0600u);
+    EXPECT_EQ(mode_of(computer / "home/anna/.kelvane/kelvane.trace"), 0600u);
 }
 
 TEST_F(system_paths, lead_to_the_users_picture) {

@@ -2,13 +2,23 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 
+#include "base/containers/callable.h"
 #include "config/config_text.h"
 
 namespace base {
 
-// A file of settings that several processes and its user change. Saving writes only what this process has
-// changed, into whatever the file holds by then, so nobody undoes the changes of somebody else.
+// What becomes of one value: the call gets what the file holds, nothing where it hasn't the key, and returns
+// what it shall hold.
+struct config_change_t {
+    string_t key;
+    callable_t<std::optional<string_t>(const std::optional<string_t>&)> edit;
+};
+void config_apply(config_table_t& table, std::span<const config_change_t> changes); // in their order
+
+// A file of settings that several processes and its user change. Saving changes what the file holds by then,
+// so nobody undoes the changes of somebody else.
 class config_file_t {
 public:
     // Gives a file that is there this mode. A read-only one is never changed.
@@ -16,22 +26,20 @@ public:
 
     bool is_read_only() const { return is_read_only_; }
 
-    void change(char_view_t key, std::optional<string_t> value); // nothing erases the key
-    bool has_unsaved_changes() const { return !changes_.empty(); }
-
-    // Both return what the file holds, with the unsaved changes over it. A missing file is made, and empty.
-    // Where the file can't be read or written they return nothing, and the changes are kept.
+    // Both return nothing, and log it, where the file can't be read or written. A missing file is made, and
+    // empty.
     std::optional<config_table_t> load() const;
-    std::optional<config_table_t> save();
+    struct saved_t {
+        config_table_t table; // what the file holds now
+        bool is_new;          // false where it held all of it before
+    };
+    std::optional<saved_t> save(std::span<const config_change_t> changes) const;
 
 private:
-    config_table_t with_changes(char_view_t text) const;
-
     log_source_t log_; // under the name of the file
     string_t path_;
     uint32_t mode_;
     bool is_read_only_;
-    hash_table_t<string_t, std::optional<string_t>> changes_;
 };
 
 } // namespace base

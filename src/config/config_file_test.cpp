@@ -9,7 +9,7 @@
 #include <string>
 
 #include "base/files/test_support.h"
-#include "base/system/program.h"
+#include "base/system/clocks.h"
 #include "config/store.h"
 
 namespace base {

@@ -7,17 +7,12 @@ namespace base {
 
 static constexpr const char* log_source = "setting";
 
-string_t read_setting_text(const config_store_t& store, const string_t& key) {
-    const auto found = store.read(key);
-    if (!found)
-        log_write_l1(log_source, "no layer holds %S", key);
-    return found ? found->text : string_t();
+void log_missing_setting(const string_t& key) {
+    log_write_l1(log_source, "no layer holds %S", key);
 }
 
-void raise_malformed_setting(const string_t& key, const string_t& text, const char* type) {
-    const strconv_exception_t error(text, type);
-    log_write_l4(log_source, "%S: %S", key, error.message());
-    throw error;
+void log_malformed_setting(const string_t& key, const string_t& text, const char* type) {
+    log_write_l4(log_source, "%S: %S", key, strconv_exception_t(text, type).message());
 }
 
 blob_t config_read_blob(const config_store_t& store, char_view_t key) {

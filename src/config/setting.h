@@ -3,6 +3,7 @@
 #include <atomic>
 #include <concepts>
 #include <limits>
+#include <utility>
 
 #include "base/bytes/blob.h"
 #include "base/containers/ref_ptr.h"
@@ -111,7 +112,8 @@ public:
           observer_(
               store, std::move(key), [this](const auto& found) { take(found); }, std::move(observer)) {}
 
-    // The value that counts, of whichever layer. A text that isn't of this type raises strconv_exception_t.
+    // The value that counts, of whichever layer. Where a text isn't of this type, which is logged, the
+    // built-in default stands in for it.
     T get() const;
     bool is_fixed() const { return is_fixed_layer(source()); } // no user can change it
     layer_id_t source() const { return source_.load(std::memory_order_relaxed); }
@@ -130,32 +132,36 @@ private:
     const string_t key_;
     setting_cache_t<T> cache_;
     std::atomic<layer_id_t> source_ = layer_id_t::none;
+    bool is_malformed_ = false;  // only for take(), which runs under the store's lock
     config_observer_t observer_; // the last member: its calls use the others
 };
 
-// Reads what a setting can't have cached: logs and raises.
-string_t read_setting_text(const config_store_t& store, const string_t& key);
-[[noreturn]] void raise_malformed_setting(const string_t& key, const string_t& text, const char* type);
+void log_missing_setting(const string_t& key); // a mistake of the program: the process ends
+void log_malformed_setting(const string_t& key, const string_t& text, const char* type);
 
 template <class T>
 T setting_t<T>::get() const {
     T value{};
-    if (cache_.load(value))
-        return value;
-    const string_t text = read_setting_text(store_, key_);
-    if (!setting_type_t<T>::parse(text, value))
-        raise_malformed_setting(key_, text, setting_type_t<T>::name);
+    if (!cache_.load(value))
+        log_missing_setting(key_);
     return value;
 }
 
 template <class T>
 void setting_t<T>::take(const std::optional<config_value_t>& found) {
-    T value{};
     source_.store(found ? found->layer : layer_id_t::none, std::memory_order_relaxed);
-    if (found && setting_type_t<T>::parse(found->text, value))
-        cache_.store(value);
-    else
-        cache_.clear();
+    if (!found)
+        return cache_.clear();
+    T value{};
+    const bool was_malformed = std::exchange(is_malformed_, !setting_type_t<T>::parse(found->text, value));
+    if (is_malformed_) {
+        if (!was_malformed) // this runs often
+            log_malformed_setting(key_, found->text, setting_type_t<T>::name);
+        const auto standard = store_.read(key_, layer_id_t::defaults);
+        if (!standard || !setting_type_t<T>::parse(standard->text, value))
+            value = T{};
+    }
+    cache_.store(value);
 }
 
 // Byte blocks are stored as hexadecimal text.

@@ -33,12 +33,7 @@ void expect_readings(config_store_t& store, const char* type,
             EXPECT_EQ(key.get(), *expected);
             continue;
         }
-        try {
-            key.get();
-            ADD_FAILURE() << "was read";
-        } catch (const strconv_exception_t& error) {
-            EXPECT_EQ(error.message(), string_format("String conversion error: \"%s\" -> %s", text, type));
-        }
+        EXPECT_EQ(key.get(), T{}); // the default, "0", where the type has it
     }
 }
 

@@ -14,19 +14,25 @@ auto find(Entries& entries, char_view_t name) {
         entries.begin(), entries.end(), [&](const auto& entry) { return entry.name == name; });
 }
 
+// Whether the entry reads back as it is.
+bool can_hold(char_view_t name, char_view_t value) {
+    return settings_text_is_valid(name) && value.find(';') == value.npos;
+}
+
 } // namespace
 
 settings_map_t::settings_map_t(config_store_t& store, layer_id_t layer, string_t key,
                                callable_t<void()> observer, bool is_hexadecimal)
-    : store_(store), layer_(layer), is_hexadecimal_(is_hexadecimal),
+    : store_(store), layer_(layer), format_{is_hexadecimal},
       text_(store, layer, std::move(key), std::move(observer)) {}
 
 settings_map_t::entries_t settings_map_t::entries() const {
-    string_t text = text_.get();
-    if (is_hexadecimal_)
-        text = text_of(blob_from_hex(text));
+    return format_.parse(text_.get());
+}
+
+settings_map_t::entries_t settings_map_t::format_t::parse(const string_t& text) const {
     string_array_t pieces;
-    string_split(text, pieces, ';', false);
+    string_split(is_hexadecimal ? string_t(text_of(blob_from_hex(text))) : text, pieces, ';', false);
 
     entries_t entries;
     for (const string_t& piece : pieces) {
@@ -50,51 +56,68 @@ std::optional<string_t> settings_map_t::get(char_view_t name) const {
 }
 
 bool settings_map_t::set(char_view_t name, char_view_t value) {
-    entries_t all = latest_entries();
-    if (const auto known = find(all, name); known != all.end())
-        known->value = value;
-    else
-        all.push({name, value});
-    return adopt(all);
+    if (!can_hold(name, value))
+        return false;
+    return change([entry = config_entry_t{name, value}](entries_t& all) {
+        if (const auto known = find(all, entry.name); known != all.end())
+            known->value = entry.value;
+        else
+            all.push(entry);
+        return true;
+    });
 }
 
 bool settings_map_t::rename(char_view_t name, char_view_t new_name) {
-    entries_t all = latest_entries();
-    const auto found = find(all, name);
-    if (found == all.end() || find(all, new_name) != all.end())
+    if (!can_hold(new_name, {}))
         return false;
-    found->name = new_name;
-    return adopt(all);
+    return change([from = string_t(name), to = string_t(new_name)](entries_t& all) {
+        const auto found = find(all, from);
+        if (found == all.end() || find(all, to) != all.end())
+            return false;
+        found->name = to;
+        return true;
+    });
 }
 
 bool settings_map_t::remove(char_view_t name) {
-    return take(name).has_value();
+    return change([name = string_t(name)](entries_t& all) {
+        const auto found = find(all, name);
+        if (found == all.end())
+            return false;
+        all.erase(static_cast<uint32_t>(found - all.begin()));
+        return true;
+    });
 }
 
 std::optional<string_t> settings_map_t::take(char_view_t name) {
-    entries_t all = latest_entries();
-    const auto found = find(all, name);
-    if (found == all.end())
-        return {};
-    const string_t value = found->value;
-    all.erase(static_cast<uint32_t>(found - all.begin()));
-    adopt(all);
-    return value;
+    const std::optional<string_t> value = get(name);
+    return remove(name) ? value : std::nullopt;
 }
 
 bool settings_map_t::adopt(const entries_t& entries) {
-    string_t text;
     for (const config_entry_t& entry : entries) {
-        if (!settings_text_is_valid(entry.name) || entry.value.find(";") != string_t::not_found)
+        if (!can_hold(entry.name, entry.value))
             return false;
-        text.append_separated(string_format("%S:%S", entry.name, entry.value), ";");
     }
-    return text_.set(is_hexadecimal_ ? blob_to_hex(blob_t(bytes_of(text))) : text);
+    return text_.set(format_.to_text(entries));
 }
 
-settings_map_t::entries_t settings_map_t::latest_entries() {
-    store_.reload(layer_);
-    return entries();
+string_t settings_map_t::format_t::to_text(const entries_t& entries) const {
+    string_t text;
+    for (const config_entry_t& entry : entries)
+        text.append_separated(string_format("%S:%S", entry.name, entry.value), ";");
+    return is_hexadecimal ? blob_to_hex(blob_t(bytes_of(text))) : text;
+}
+
+bool settings_map_t::change(callable_t<bool(entries_t&)> edit) {
+    // The edit may run when this object is gone: it takes a copy of what it uses. A layer without the key
+    // begins with what a lower one holds.
+    const auto edit_text = [edit = std::move(edit), format = format_, inherited = text_.get()](
+                               const std::optional<string_t>& text) {
+        entries_t all = format.parse(text.value_or(inherited));
+        return edit(all) ? std::optional(format.to_text(all)) : std::nullopt;
+    };
+    return store_.change(layer_, text_.key(), edit_text);
 }
 
 bool settings_text_is_valid(char_view_t text) {

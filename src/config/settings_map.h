@@ -10,9 +10,9 @@ namespace base {
 //
 // Names are unique and keep their order. The whole text can be stored as hexadecimal digits.
 //
-// Every call sees what the setting holds at that moment, and a change first takes in what other processes
-// have stored. It returns false where it changes nothing: because of the names that are there, or because the
-// setting's text can't hold the new name or value.
+// Every call sees what the setting holds at that moment. A change is made to what the file holds, under its
+// lock, so nothing that another process adds gets lost. It returns false where it changes nothing: because of
+// the names that are there, or because the setting's text can't hold the new name or value.
 class settings_map_t {
 public:
     using entries_t = array_t<config_entry_t>;
@@ -33,11 +33,16 @@ public:
     void clear() { adopt({}); }
 
 private:
-    entries_t latest_entries();
+    struct format_t {
+        bool is_hexadecimal;
+        entries_t parse(const string_t& text) const;
+        string_t to_text(const entries_t& entries) const;
+    };
+    bool change(callable_t<bool(entries_t&)> edit); // which says whether there is something to change
 
     config_store_t& store_;
     const layer_id_t layer_;
-    const bool is_hexadecimal_;
+    const format_t format_;
     setting_t<string_t> text_;
 };
 

@@ -88,5 +88,36 @@ TEST_F(settings_map, keeps_the_entries_of_another_process) {
     EXPECT_EQ(read_file(dir / "user.conf"), "kl.map=a:1;b:2;c:3\n");
 }
 
+TEST_F(settings_map, loses_no_entry_when_processes_add_at_once) {
+    constexpr uint32_t processes = 3, each = 30;
+    std::vector<child_process_t> all;
+    for (uint32_t process = 0; process < processes; ++process) {
+        all.emplace_back([&, process] {
+            config_store_t own;
+            add_layers(own);
+            settings_map_t map(own, layer_id_t::user, "kl.map");
+            bool is_stored = true;
+            for (uint32_t i = 0; i < each; ++i)
+                is_stored = map.set(string_format("%u.%u", process, i), "1") && is_stored;
+            return is_stored ? 0 : 1;
+        });
+    }
+    for (child_process_t& process : all)
+        EXPECT_EQ(process.wait(), 0);
+    store.reload();
+    EXPECT_EQ(settings_map_t(store, layer_id_t::user, "kl.map").count(), processes * each);
+}
+
+// As with an invitation that admits one: of two processes only one gets the entry.
+TEST_F(settings_map, gives_an_entry_to_one_taker) {
+    config_store_t other_store;
+    add_layers(other_store);
+    settings_map_t mine(store, layer_id_t::user, "kl.map"), other(other_store, layer_id_t::user, "kl.map");
+    mine.set("a", "1");
+    other_store.reload();
+    EXPECT_EQ(mine.take("a"), "1");
+    EXPECT_EQ(other.take("a"), std::nullopt);
+}
+
 } // namespace
 } // namespace base

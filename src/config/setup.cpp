@@ -59,7 +59,7 @@ void config_init_layers(config_store_t& store, const config_setup_t& setup) {
     for (const layer_id_t id : setup.written)
         config_add_file_layer(store, id, false);
     for (const layer_id_t id : setup.only_read)
-        config_add_file_layer(store, id, true);
+        config_add_file_layer(store, id, setup.is_system_wide); // else it is the user's own
 
     apply_trace_level(store);
 

@@ -11,7 +11,8 @@ namespace base {
 //   role                            written               only read
 //   service                         system, service       -
 //   tray                            user, service         -
-//   frontend, backend, windows      user                  system
+//   frontend, backend, windows      user                  system, which they write, too, in a local
+//   installation
 struct config_setup_t {
     array_t<layer_id_t> written = {}; // the files, by their layers
     array_t<layer_id_t> only_read = {};

@@ -63,7 +63,14 @@ TEST_F(config_setup, gives_each_role_its_files) {
     EXPECT_EQ(of_frontend.read("kl.ui.lang")->text, "de");
     EXPECT_EQ(of_frontend.read("kl.wol.mode")->text, "0");
     EXPECT_EQ(of_frontend.read("kl.vorlix.pkey")->text, "");
-    EXPECT_FALSE(of_frontend.write(layer_id_t::system, "kl.wol.mode", "1"));
+    EXPECT_TRUE(of_frontend.write(layer_id_t::system, "kl.wol.mode", "1")); // this installation is the user's
+    EXPECT_THAT(read_file(scratch / "etc/system.conf"), testing::HasSubstr("kl.wol.mode=1\n"));
+
+    config_store_t of_system_wide;
+    config_setup_t system_wide = frontend;
+    system_wide.is_system_wide = true;
+    config_init_layers(of_system_wide, system_wide);
+    EXPECT_FALSE(of_system_wide.write(layer_id_t::system, "kl.wol.mode", "0"));
 }
 
 TEST_F(config_setup, fixes_what_no_file_can_change) {

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <initializer_list>
 #include <map>
 #include <mutex>
 #include <utility>
 
+#include "base/errors/call_logged.h"
 #include "base/errors/exception.h"
 #include "base/text/parse.h"
-#include "config/config_file.h"
 
 namespace base {
 
@@ -20,6 +21,12 @@ struct config_layer_t {
     config_table_t values;
     std::map<uint16_t, config_table_t, std::greater<>> overrides; // by group
     std::optional<config_file_t> file;
+
+    // Not in the file yet; the values have them.
+    std::vector<config_change_t> changes;
+    std::vector<config_change_t> saving; // those with which the disk's thread is busy
+    bool is_busy = false;
+    bool is_stale = false; // others may have changed the file
 
     bool is_writable() const { return file && !file->is_read_only(); }
 };
@@ -71,7 +78,22 @@ bool are_values_equal(char_view_t a, char_view_t b) {
 } // namespace
 
 config_store_t::config_store_t() = default;
-config_store_t::~config_store_t() = default;
+
+config_store_t::~config_store_t() {
+    if (!disk_)
+        return;
+    disk_->close();
+    for (const config_layer_t* layer : file_layers()) {
+        if (!layer->changes.empty())
+            layer->file->save(layer->changes);
+    }
+}
+
+void config_store_t::save_on(dispatcher_t& disk) {
+    const std::lock_guard guard(mutex_);
+    disk_ = std::make_unique<msg_port_t>(disk);
+    disk_->open();
+}
 
 void config_store_t::add_text_layer(layer_id_t id, char_view_t text) {
     const std::lock_guard guard(mutex_);
@@ -161,27 +183,48 @@ bool config_store_t::write(layer_id_t id, char_view_t key, char_view_t value) {
     config_layer_t* layer = find_layer(id);
     if (!layer || !layer->is_writable())
         return false;
-    const string_t* old = find(layer->values, key);
-    if (!old || *old != value) {
-        layer->values.insert_or_assign(key, value);
-        layer->file->change(key, value);
-        finish_change({layer}, key);
-    }
+    // Also where this process knows the value already: the file may hold another one by now.
+    const auto give = [text = string_t(value)](const auto&) { return std::optional(text); };
+    finish_change({layer}, change_layer(*layer, {key, give}, true));
     return true;
+}
+
+bool config_store_t::change(layer_id_t id, char_view_t key, const edit_t& edit) {
+    if (!config_key_is_valid(key))
+        throw invalid_argument_exception_t("key");
+    const std::lock_guard guard(mutex_);
+    config_layer_t* layer = find_layer(id);
+    if (!layer || !layer->is_writable())
+        return false;
+    const auto is_changed = std::make_shared<std::atomic<bool>>();
+    const auto edit_or_keep = [edit, is_changed](const std::optional<string_t>& old) {
+        const std::optional<string_t> value = edit(old);
+        *is_changed = value.has_value();
+        return value ? value : old;
+    };
+    string_array_t keys = disk_ || batch_depth_ > 0 ? string_array_t() : load(*layer);
+    keys.append_all(change_layer(*layer, {key, edit_or_keep}, false));
+    const bool is_changed_here = *is_changed;
+    finish_change({layer}, keys);
+    return disk_ || batch_depth_ > 0 ? is_changed_here : is_changed->load();
 }
 
 bool config_store_t::erase(char_view_t key) {
     const std::lock_guard guard(mutex_);
-    std::vector<config_layer_t*> changed;
-    for (const auto& layer : layers_) {
-        if (layer->is_writable() && layer->values.erase(key)) {
-            layer->file->change(key, {});
-            changed.push_back(layer.get());
-        }
+    std::vector<config_layer_t*> layers = file_layers();
+    std::erase_if(layers, [](const config_layer_t* layer) { return !layer->is_writable(); });
+    string_array_t others;
+    bool is_there = false;
+    for (config_layer_t* layer : layers) {
+        if (!disk_ && batch_depth_ == 0)
+            others.append_all(load(*layer));
+        is_there = layer->values.contains(key) || is_there;
+        change_layer(*layer, {key, [](const auto&) { return std::optional<string_t>(); }}, true);
     }
-    if (!changed.empty())
-        finish_change(changed, key);
-    return !changed.empty();
+    string_array_t keys = is_there ? string_array_t{key} : string_array_t();
+    keys.append_all(others);
+    finish_change(layers, keys);
+    return is_there;
 }
 
 bool config_store_t::put(layer_id_t id, char_view_t key, char_view_t value) {
@@ -196,17 +239,18 @@ bool config_store_t::put(layer_id_t id, char_view_t key, char_view_t value) {
 
 bool config_store_t::reload(layer_id_t id) {
     const std::lock_guard guard(mutex_);
-    string_array_t keys;
-    bool is_there = false;
-    for (const auto& layer : layers_) {
-        if (id != layer_id_t::any && id != layer->id)
-            continue;
-        is_there = true;
-        if (layer->file)
-            keys.append_all(take_values(*layer, layer->file->load()));
+    std::vector<config_layer_t*> layers = file_layers();
+    if (id != layer_id_t::any)
+        std::erase_if(layers, [&](const config_layer_t* layer) { return layer->id != id; });
+    if (disk_) {
+        exchange_later(layers);
+    } else {
+        string_array_t keys;
+        for (config_layer_t* layer : layers)
+            keys.append_all(load(*layer));
+        tell(keys);
     }
-    tell(keys);
-    return is_there;
+    return id == layer_id_t::any ? !layers_.empty() : find_layer(id) != nullptr;
 }
 
 void config_store_t::apply_overrides(std::span<const config_override_t> set,
@@ -245,10 +289,98 @@ void config_store_t::replace_overrides(std::span<const config_override_t> set) {
     apply_overrides(set, {});
 }
 
-bool config_store_t::is_saved(layer_id_t id) const {
-    const std::lock_guard guard(mutex_);
-    const config_layer_t* layer = find_layer(id);
-    return layer && layer->is_writable() && (batch_depth_ > 0 || !layer->file->has_unsaved_changes());
+bool config_store_t::save(layer_id_t id) {
+    std::unique_lock lock(mutex_);
+    config_layer_t* layer = find_layer(id);
+    if (!layer || !layer->is_writable())
+        return false;
+    is_idle_.wait(lock, [&] { return !layer->is_busy; });
+    if (layer->changes.empty())
+        return true;
+    string_array_t keys;
+    const exchange_t result = exchange_with_file(*layer, lock, keys);
+    tell(keys);
+    if (result == exchange_t::saved)
+        tell_processes(id);
+    return result != exchange_t::failed;
+}
+
+// Saves what has changed, or else only reads, and adds to the keys what others have changed. The lock is let
+// go meanwhile where another thread than the writers' does it.
+config_store_t::exchange_t config_store_t::exchange_with_file(config_layer_t& layer,
+                                                              std::unique_lock<mutex_t>& lock,
+                                                              string_array_t& keys) {
+    layer.saving.swap(layer.changes);
+    layer.is_stale = false;
+    layer.is_busy = true;
+    if (disk_)
+        lock.unlock();
+    const bool saves = !layer.saving.empty();
+    std::optional<config_file_t::saved_t> saved;
+    std::optional<config_table_t> table;
+    call_logged(log_, [&] {
+        if (saves)
+            saved = layer.file->save(layer.saving);
+        table = saved ? std::move(saved->table) : layer.file->load();
+    });
+    if (disk_)
+        lock.lock();
+    layer.is_busy = false;
+    is_idle_.notify_all();
+
+    if (saves && !saved) { // with the next change, in their old order
+        layer.saving.insert(layer.saving.end(), layer.changes.begin(), layer.changes.end());
+        layer.changes.swap(layer.saving);
+    }
+    layer.saving.clear();
+    if (table) {
+        config_apply(*table, layer.changes);
+        keys.append_all(take_values(layer, std::move(table)));
+    }
+    if (saves && !saved)
+        return exchange_t::failed;
+    return saved && saved->is_new ? exchange_t::saved : exchange_t::unchanged;
+}
+
+string_array_t config_store_t::load(config_layer_t& layer) {
+    auto table = layer.file->load();
+    if (table)
+        config_apply(*table, layer.changes);
+    return take_values(layer, std::move(table));
+}
+
+void config_store_t::exchange_later(const std::vector<config_layer_t*>& layers) {
+    for (config_layer_t* layer : layers)
+        layer->is_stale = true;
+    if (!std::exchange(is_exchange_posted_, true))
+        disk_->post([this] { exchange_waiting(); });
+}
+
+void config_store_t::exchange_waiting() {
+    std::unique_lock lock(mutex_);
+    is_exchange_posted_ = false;
+    if (batch_depth_ > 0) // its end posts again
+        return;
+    string_array_t keys;
+    std::vector<layer_id_t> saved;
+    for (config_layer_t* layer : file_layers()) {
+        is_idle_.wait(lock, [&] { return !layer->is_busy; });
+        const bool may_save = batch_depth_ == 0; // another thread may have begun one meanwhile
+        if (may_save && layer->is_stale && exchange_with_file(*layer, lock, keys) == exchange_t::saved)
+            saved.push_back(layer->id);
+    }
+    tell(keys);
+    if (!saved.empty())
+        tell_processes(saved.size() == 1 ? saved.front() : layer_id_t::any);
+}
+
+std::vector<config_layer_t*> config_store_t::file_layers() const {
+    std::vector<config_layer_t*> found;
+    for (const auto& layer : layers_) {
+        if (layer->file)
+            found.push_back(layer.get());
+    }
+    return found;
 }
 
 config_layer_t* config_store_t::find_layer(layer_id_t id) const {
@@ -303,16 +435,39 @@ string_array_t config_store_t::take_values(config_layer_t& layer, std::optional<
     return keys;
 }
 
-void config_store_t::finish_change(const std::vector<config_layer_t*>& layers, const string_t& key) {
+// Returns the key where this process sees a new value.
+string_array_t config_store_t::change_layer(config_layer_t& layer, config_change_t change, bool replaces) {
+    const string_t* value = find(layer.values, change.key);
+    const std::optional<string_t> old = value ? std::optional(*value) : std::nullopt;
+    config_apply(layer.values, {&change, 1});
+    value = find(layer.values, change.key);
+    const bool is_new = value ? old != *value : old.has_value();
+    const string_t key = change.key;
+    if (replaces)
+        std::erase_if(layer.changes, [&](const config_change_t& earlier) { return earlier.key == key; });
+    layer.changes.push_back(std::move(change));
+    if (!is_new)
+        return {};
     refresh_settings(key);
-    string_array_t keys = {key};
+    return {key};
+}
+
+void config_store_t::finish_change(const std::vector<config_layer_t*>& layers, string_array_t keys) {
     if (batch_depth_ > 0)
         return tell(keys);
-    for (config_layer_t* layer : layers)
-        keys.append_all(take_values(*layer, layer->file->save()));
+    if (disk_) {
+        exchange_later(layers);
+        return tell(keys);
+    }
+    std::unique_lock lock(mutex_);
+    std::vector<layer_id_t> saved;
+    for (config_layer_t* layer : layers) {
+        if (exchange_with_file(*layer, lock, keys) == exchange_t::saved)
+            saved.push_back(layer->id);
+    }
     tell(keys);
-    for (const config_layer_t* layer : layers)
-        tell_processes(layer->id);
+    for (const layer_id_t id : saved)
+        tell_processes(id);
 }
 
 void config_store_t::refresh_settings(char_view_t prefix) {
@@ -337,8 +492,8 @@ void config_store_t::tell(const string_array_t& keys) {
             const callable_t<void()> call = listener->call_;
             try {
                 call();
-            } catch (const exception_t& error) {
-                log_write_l4(log_, "an observer of %S failed: %S", key, error.message());
+            } catch (const std::exception& error) {
+                log_write_l4(log_, "an observer of %S failed: %s", key, error.what());
             }
         }
     }
@@ -348,8 +503,8 @@ void config_store_t::tell_processes(layer_id_t changed) {
     try {
         if (layer_changed_)
             layer_changed_(changed);
-    } catch (const exception_t& error) {
-        log_write_l4(log_, "layer %u changed, which can't be told: %S", changed, error.message());
+    } catch (const std::exception& error) {
+        log_write_l4(log_, "layer %u changed, which can't be told: %s", changed, error.what());
     }
 }
 
@@ -359,15 +514,17 @@ config_batch_t::config_batch_t(config_store_t& store) : store_(store) {
 }
 
 config_batch_t::~config_batch_t() {
-    const std::lock_guard guard(store_.mutex_);
+    std::unique_lock lock(store_.mutex_);
     if (--store_.batch_depth_ > 0)
         return;
     string_array_t keys = std::exchange(store_.pending_, {});
-    for (const auto& layer : store_.layers_) {
-        if (layer->file)
-            keys.append_all(store_.take_values(
-                *layer, layer->file->has_unsaved_changes() ? layer->file->save() : layer->file->load()));
+    if (store_.disk_) {
+        store_.exchange_later(store_.file_layers());
+        store_.tell(keys);
+        return;
     }
+    for (config_layer_t* layer : store_.file_layers())
+        store_.exchange_with_file(*layer, lock, keys);
     store_.tell(keys);
     store_.tell_processes(layer_id_t::any);
 }

@@ -1,16 +1,19 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "base/containers/array.h"
 #include "base/containers/callable.h"
-#include "base/text/text_tools.h"
+#include "base/containers/string_lists.h"
 #include "base/threads/locks.h"
-#include "config/config_text.h"
+#include "base/threads/msg_port.h"
+#include "config/config_file.h"
 
 namespace base {
 
@@ -69,6 +72,12 @@ struct config_override_t {
 //
 // Any thread may use the store. Whoever changes a value calls the observers, on the changing thread and with
 // the store locked: they may read and write settings, and else only post. They never wait for another thread.
+//
+// Saving takes tens of milliseconds. A thread that can't spare them gives the store another one to save on:
+//
+//   store.save_on(disk);
+//   store.write(layer_id_t::service, "kl.vorlix.pkey", key);                        // returns at once
+//   fiber_run_on(disk, [&] { is_safe = store.save(layer_id_t::service); });         // only this fiber waits
 class config_store_t {
 public:
     config_store_t();
@@ -81,8 +90,13 @@ public:
     // The file may be missing or unreadable: then the layer is empty. Whatever is saved gives it this mode.
     void add_file_layer(layer_id_t id, string_t path, uint32_t mode, bool is_read_only = false);
 
-    // Called as observers are, with the id of the layer that this process has changed (any, after a batch):
-    // it tells the other processes, which then reload().
+    // Once, at start-up: from now on, files are read and written on this thread alone, without the store's
+    // lock, and the observers are told there of what others have changed. It outlives the store, which saves
+    // in its destructor what is left. Until then the changing thread saves before it returns.
+    void save_on(dispatcher_t& disk);
+
+    // Called as observers are, after a save, with the id of the layer that this process has changed (any, for
+    // several): it tells the other processes, which then reload().
     void set_layer_changed(callable_t<void(layer_id_t)> call);
 
     std::optional<config_value_t> read(char_view_t key, layer_id_t layer = layer_id_t::any) const;
@@ -96,17 +110,28 @@ public:
     array_t<config_entry_t> list_keys(char_view_t prefix) const;
     bool has_writable_value(char_view_t key) const; // a file holds it: somebody has set it
 
-    // Both are saved at once, or at the end of a batch. What can't be saved holds for the life of the
+    // Both are saved at the end of a batch, or else at once. What can't be saved holds for the life of the
     // process, and is tried again with the next change.
     bool write(layer_id_t layer, char_view_t key, char_view_t value); // false where this process can't write
     bool erase(char_view_t key); // from all files; false where none has it
-    // Whether the layer's file took all that was written, but for what a batch still holds back.
-    bool is_saved(layer_id_t layer) const;
+
+    // Changes a value by what it is, as when something is added to a list: of two processes that do so at
+    // once, none undoes what the other did. The call gets what the layer holds, nothing where it hasn't the
+    // key, and returns the new value, or nothing to leave it. It runs at once, and again inside the file's
+    // lock, perhaps later and on another thread: it keeps copies of what it uses. False where it left the
+    // value, or where this process can't write.
+    using edit_t = callable_t<std::optional<string_t>(const std::optional<string_t>&)>;
+    bool change(layer_id_t layer, char_view_t key, const edit_t& edit);
+
+    // Returns when the layer's file holds all that was written before, or false when that can't be. It waits
+    // for the disk, so no observer calls it. A batch's changes go with it.
+    bool save(layer_id_t layer);
 
     // Writes into a layer made from text, too, which only start-up may do.
     bool put(layer_id_t layer, char_view_t key, char_view_t value);
 
-    // Takes in what other processes and the user have changed in the files.
+    // Takes in what other processes and the user have changed in the files: at once, or soon on the thread
+    // that save_on() named.
     bool reload(layer_id_t layer = layer_id_t::any); // false where there is no such layer
 
     void apply_overrides(std::span<const config_override_t> set, std::span<const config_override_t> removed);
@@ -120,7 +145,15 @@ private:
     config_layer_t& make_layer(layer_id_t id);
     config_layer_t* add_layer(layer_id_t id);
     string_array_t take_values(config_layer_t& layer, std::optional<config_table_t> values);
-    void finish_change(const std::vector<config_layer_t*>& layers, const string_t& key);
+    string_array_t change_layer(config_layer_t& layer, config_change_t change, bool replaces);
+    void finish_change(const std::vector<config_layer_t*>& layers, string_array_t keys);
+    enum class exchange_t { failed, unchanged, saved };
+    exchange_t exchange_with_file(config_layer_t& layer, std::unique_lock<mutex_t>& lock,
+                                  string_array_t& keys);
+    string_array_t load(config_layer_t& layer);
+    void exchange_later(const std::vector<config_layer_t*>& layers);
+    void exchange_waiting();
+    std::vector<config_layer_t*> file_layers() const;
     void refresh_settings(char_view_t prefix = {});
     void tell(const string_array_t& keys);
     void tell_processes(layer_id_t changed);
@@ -132,6 +165,10 @@ private:
     callable_t<void(layer_id_t)> layer_changed_;
     uint32_t batch_depth_ = 0;
     string_array_t pending_; // keys changed during a batch
+
+    std::unique_ptr<msg_port_t> disk_;    // to the thread that save_on() named
+    bool is_exchange_posted_ = false;     // one call is on its way there
+    std::condition_variable_any is_idle_; // the thread has finished with a layer's file
 };
 
 // Holds observers and files back until the outermost one ends, so that both see only the finished result.

@@ -6,8 +6,13 @@
 #include <memory>
 #include <thread>
 
+#include "actor/run_on.h"
+#include "actor/test_run.h"
+#include "actor/wait.h"
 #include "base/errors/exception.h"
 #include "base/files/test_support.h"
+#include "base/text/parse.h"
+#include "base/threads/msg_loop.h"
 
 namespace base {
 namespace {
@@ -33,8 +38,10 @@ protected:
     }
 
     scratch_dir_t dir;
-    config_store_t store;
+    msg_loop_t disk; // these two for a store that saves there
+    semaphore_t may_save;
     std::vector<uint32_t> processes_heard;
+    config_store_t store;
 };
 
 TEST_F(config_store, reads_the_value_of_the_highest_layer) {
@@ -239,12 +246,165 @@ TEST_F(config_store, keeps_the_first_of_two_layers_with_one_id) {
     EXPECT_EQ(text_of("kl.a"), "first");
 }
 
+TEST_F(config_store, decides_by_the_file_what_is_new) {
+    config_store_t other;
+    other.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+    store.write(layer_id_t::user, "kl.a", "1");
+    other.write(layer_id_t::user, "kl.a", "2");
+    EXPECT_TRUE(store.write(layer_id_t::user, "kl.a", "1"));
+    EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=1\n");
+    EXPECT_THAT(processes_heard, ElementsAre(7, 7));
+}
+
+// A store that saves on a thread of its own, which stands still until it is let go.
+class saving_store : public config_store {
+protected:
+    saving_store() {
+        disk.start("disk");
+        store.save_on(disk);
+        disk.post([this] { may_save.wait(); });
+    }
+    ~saving_store() override { may_save.post(); }
+};
+
+TEST_F(saving_store, lets_nobody_wait_for_the_disk) {
+    uint32_t calls = 0;
+    const config_observer_t observer(store, {"kl.a"}, [&] { ++calls; });
+    for (uint32_t i = 0; i < 100; ++i)
+        store.write(layer_id_t::user, "kl.a", string_format("%u", i));
+    store.write(layer_id_t::system, "kl.b", "1");
+    EXPECT_EQ(calls, 100u);
+    EXPECT_EQ(text_of("kl.a"), "99");
+    EXPECT_EQ(read_file(dir / "user.conf"), "");
+
+    may_save.post();
+    EXPECT_TRUE(disk.send([&] {
+        EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=99\n");
+        EXPECT_EQ(read_file(dir / "system.conf"), "kl.b=1\n");
+        EXPECT_THAT(processes_heard, ElementsAre(13)); // one save for all of it
+    }));
+}
+
+// The disk goes on only after another fiber has woken up a few times.
+TEST_F(saving_store, lets_a_fiber_wait_alone) {
+    fiber::run_in_fiber([&] {
+        uint32_t wakes = 0;
+        const auto other = fiber::fiber_spawn([&] {
+            while (fiber::fiber_sleep(1)) {
+                if (++wakes == 5)
+                    may_save.post();
+            }
+        });
+        store.write(layer_id_t::user, "kl.a", "1");
+        bool is_saved = false;
+        EXPECT_TRUE(fiber::fiber_run_on(disk, [&] { is_saved = store.save(layer_id_t::user); }));
+        EXPECT_TRUE(is_saved);
+        EXPECT_GE(wakes, 5u);
+        EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=1\n");
+        other->quit();
+    });
+}
+
+TEST_F(saving_store, saves_at_once_for_who_must_know) {
+    store.write(layer_id_t::user, "kl.a", "1");
+    EXPECT_TRUE(store.save(layer_id_t::user));
+    EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=1\n");
+    EXPECT_FALSE(store.save(layer_id_t::fixed));
+
+    std::filesystem::remove((dir / "user.conf").c_str());
+    std::filesystem::create_directory((dir / "user.conf").c_str());
+    store.write(layer_id_t::user, "kl.a", "2");
+    EXPECT_FALSE(store.save(layer_id_t::user));
+    EXPECT_EQ(text_of("kl.a"), "2");
+    std::filesystem::remove((dir / "user.conf").c_str());
+    EXPECT_TRUE(store.save(layer_id_t::user)); // tried again
+    EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=2\n");
+}
+
+TEST_F(saving_store, takes_in_what_others_have_saved) {
+    config_store_t other;
+    other.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+    other.write(layer_id_t::user, "kl.other", "news");
+    store.write(layer_id_t::user, "kl.a", "1");
+    EXPECT_TRUE(store.reload(layer_id_t::user));
+    may_save.post();
+    disk.send([] {});
+    EXPECT_EQ(text_of("kl.other"), "news");
+    EXPECT_EQ(read_file(dir / "user.conf"), "kl.a=1\nkl.other=news\n");
+}
+
+TEST(config_store_life, saves_what_is_left_at_its_end) {
+    const scratch_dir_t dir;
+    msg_loop_t disk;
+    for (uint32_t i = 0; i < 50; ++i) {
+        if (i == 25)
+            disk.start("disk"); // until then nobody saves
+        config_store_t store;
+        store.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+        store.save_on(disk);
+        store.write(layer_id_t::user, string_format("kl.%u", i), "1");
+    }
+    config_store_t store;
+    store.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+    EXPECT_EQ(store.list_keys("kl.").count(), 50u);
+}
+
+// Several threads write and save, another process does, too, and a batch is now and then open.
+TEST(config_store_life, loses_nothing_while_all_write_and_save) {
+    constexpr uint32_t rounds = 60;
+    const scratch_dir_t dir;
+    const auto add_one = [](const std::optional<string_t>& text) {
+        uint32_t count = 0;
+        string_parse_uint32(text.value_or("0"), count);
+        return std::optional(string_format("%u", count + 1));
+    };
+    child_process_t other([&] {
+        config_store_t store;
+        store.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+        for (uint32_t i = 0; i < rounds; ++i)
+            store.change(layer_id_t::user, "kl.count", add_one);
+        return 0;
+    });
+    {
+        msg_loop_t disk;
+        disk.start("disk");
+        config_store_t store;
+        store.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+        store.save_on(disk);
+        std::vector<std::thread> threads;
+        for (uint32_t thread = 0; thread < 3; ++thread) {
+            threads.emplace_back([&, thread] {
+                for (uint32_t i = 0; i < rounds; ++i) {
+                    const auto batch = i % 7 == thread ? std::make_unique<config_batch_t>(store) : nullptr;
+                    EXPECT_TRUE(store.change(layer_id_t::user, "kl.count", add_one));
+                    store.write(layer_id_t::user, string_format("kl.of.%u", thread), string_format("%u", i));
+                    if (i % 5 == 0) {
+                        EXPECT_TRUE(store.save(layer_id_t::user));
+                    }
+                    if (i % 11 == 0)
+                        store.reload();
+                }
+            });
+        }
+        for (std::thread& thread : threads)
+            thread.join();
+    }
+    EXPECT_EQ(other.wait(), 0);
+    config_store_t store;
+    store.add_file_layer(layer_id_t::user, dir / "user.conf", 0600);
+    EXPECT_EQ(store.read_uint32("kl.count"), 4 * rounds);
+    for (uint32_t thread = 0; thread < 3; ++thread)
+        EXPECT_EQ(store.read_uint32(string_format("kl.of.%u", thread)), rounds - 1);
+}
+
 // Whoever ends an observer may free what it uses, whatever another thread changes at that moment.
 TEST_F(config_store, never_calls_an_observer_that_has_ended) {
     std::atomic<bool> is_done = false;
     std::thread writer([&] {
-        for (uint32_t i = 0; !is_done; ++i)
+        for (uint32_t i = 0; !is_done; ++i) {
             store.apply_overrides({{{0, 0, "kl.a", string_format("%u", i)}}}, {});
+            std::this_thread::yield(); // else the other rarely gets the lock
+        }
     });
     uint64_t calls = 0;
     for (uint32_t i = 0; i < 2000 || calls < 10; ++i) {

@@ -1,8 +1,8 @@
 #include "config/translations.h"
 
 #include <algorithm>
+#include <cstdlib>
 
-#include "base/system/program.h"
 #include "base/text/ascii.h"
 #include "config/resources.h"
 
@@ -84,6 +84,21 @@ std::span<const language_t> languages() {
 translations_t::translations_t(const string_t& code)
     : french_units_(code == "fr"), locale_(normalized(code)), language_(choose_language(locale_)),
       texts_(texts_of(language_->code), texts_of("en")), links_(embedded_resource("links.txt"), locale_) {}
+
+string_t ui_language_from_env() {
+    const char* variable = std::getenv("LANG");
+    if (!variable || !*variable)
+        return "en";
+
+    const char_view_t locale(variable);
+    const char_view_t language = locale.substr(0, locale.rfind('_'));
+    const char_view_t region = locale.substr(0, locale.rfind('.'));
+    if (language == "zh" && region != "zh_CN")
+        return "zh-cl";
+    if (language == "pt" && region == "pt_BR")
+        return "pt-br";
+    return language;
+}
 
 translations_t load_translations(config_store_t& store) {
     const auto chosen = [&store] {

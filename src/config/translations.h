@@ -2,8 +2,8 @@
 
 #include <span>
 
-#include "base/text/text_table.h"
 #include "config/store.h"
+#include "config/text_table.h"
 
 namespace base {
 
@@ -33,6 +33,10 @@ private:
     text_table_t texts_;
     web_link_table_t links_;
 };
+
+// The language that LANG asks for: "en" without one, "zh" or "zh-cl", "pt" or "pt-br", else what stands in
+// front of the last "_". Whether it has a translation is another question.
+string_t ui_language_from_env();
 
 // In the language that the settings ask for. Unless the user chose one there, it is that of the environment,
 // which is then stored. Each process with windows does this once, at its start.

@@ -70,5 +70,25 @@ TEST(translations, follow_the_settings_and_the_environment) {
     }
 }
 
+TEST(translations, speaks_the_language_of_the_environment) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "en"},
+        {"en_US.UTF-8", "en"},
+        {"de_DE.UTF-8", "de"},
+        {"zh_CN.UTF-8", "zh"},
+        {"zh_CN", "zh"},
+        {"zh_HK.UTF-8", "zh-cl"},
+        {"pt_BR.UTF-8", "pt-br"},
+        {"pt_PT.UTF-8", "pt"},
+        {"C.UTF-8", "C.UTF-8"},
+    };
+    for (const auto& [locale, language] : cases) {
+        setenv("LANG", locale, 1);
+        EXPECT_EQ(ui_language_from_env(), language) << locale;
+    }
+    unsetenv("LANG");
+    EXPECT_EQ(ui_language_from_env(), "en");
+}
+
 } // namespace
 } // namespace base

@@ -16,7 +16,6 @@ namespace {
 
 using std::chrono::milliseconds;
 
-constexpr uint32_t max_level = 31;
 constexpr std::chrono::seconds second{1};
 constexpr milliseconds packet_time{50}; // the longest that one packet takes where the rate is limited
 
@@ -71,7 +70,7 @@ channel_stream_t::queued_t& channel_stream_t::place_for(channel_t& channel, uint
 }
 
 void channel_stream_t::flush() {
-    while (send_packet(block_size()) > 0)
+    while (send_packet(window_.block_size()) > 0)
         ;
 }
 
@@ -88,13 +87,14 @@ void channel_stream_t::send_next() {
         timer_.bind();
         return timer_.start(static_cast<uint32_t>(std::chrono::ceil<milliseconds>(next_send_ - now).count()));
     }
-    uint32_t most = block_size();
+    uint32_t most = window_.block_size();
     if (rate_limit_ > 0)
         most = static_cast<uint32_t>(std::min<uint64_t>(most, rate_limit_ * packet_time / second));
     const uint32_t sent = send_packet(most);
     if (rate_limit_ > 0) // what a late timer has cost is made up for
         next_send_ = std::max(next_send_, now - packet_time) + sent * clock_t::duration(second) / rate_limit_;
-    adapt_level(sent);
+    if (window_.add_sent(sent, now))
+        tell_window();
     if (queued_below(channel_count) > 0)
         frames_->request_send();
 }
@@ -117,7 +117,7 @@ uint32_t channel_stream_t::send_packet(uint32_t most) {
 
 // How much of each channel goes into the next packet. Those whose turn has come get a share, however much
 // there is in front of them.
-std::array<uint32_t, channel_stream_t::channel_count> channel_stream_t::divide(uint32_t most) {
+std::array<uint32_t, channel_count> channel_stream_t::divide(uint32_t most) {
     std::array<uint32_t, channel_count> parts = {};
     uint32_t left = most;
     for (uint32_t i = 0; i < channel_count; ++i) {
@@ -156,21 +156,16 @@ void channel_stream_t::move_part(uint32_t number, uint32_t size, byte_fifo_t& pa
     }
 }
 
-uint32_t channel_stream_t::block_size() const {
-    return std::clamp<uint32_t>(window() / 3, 4096, 53248);
-}
-
 uint32_t channel_stream_t::set_window_level(int32_t level) {
-    is_level_fixed_ = level >= 0;
-    return change_level(is_level_fixed_ ? std::min<uint32_t>(level, max_level) : level_);
+    const uint32_t old = window_.set_level(level);
+    tell_window();
+    return old;
 }
 
-uint32_t channel_stream_t::change_level(uint32_t level) {
-    const uint32_t old = std::exchange(level_, level);
-    full_blocks_ = 0;
-    log_write_l6(log_, "level %u: window %u, block %u", level_, window(), block_size());
+void channel_stream_t::tell_window() {
+    log_write_l6(
+        log_, "level %u: window %u, block %u", window_.level(), window_.size(), window_.block_size());
     update_block_limit();
-    return old;
 }
 
 void channel_stream_t::apply_window() {
@@ -189,7 +184,7 @@ void channel_stream_t::update_block_limit() {
     };
     const uint32_t limit =
         has_marks_ || rate_limit_ > 0
-            ? std::clamp(block_limit_, first_beyond(lower_mark()), first_beyond(upper_mark()))
+            ? std::clamp(block_limit_, first_beyond(window_.lower_mark()), first_beyond(window_.upper_mark()))
             : channel_count;
     if (limit != std::exchange(block_limit_, limit))
         port_actor_t::send<block_limit_msg_t>(limit);
@@ -198,26 +193,6 @@ void channel_stream_t::update_block_limit() {
 void channel_stream_t::set_rate_limit(uint32_t kib_per_second) {
     rate_limit_ = kib_per_second < 10 ? 0 : uint64_t{kib_per_second} * 1024;
     next_send_ = {};
-}
-
-// A row of full blocks shows what the line carries. A higher level is only kept on with where it has helped.
-void channel_stream_t::adapt_level(uint32_t sent) {
-    const auto now = clock_t::now();
-    if (is_level_fixed_ || sent < block_size() / 10 * 9) {
-        full_blocks_ = 0;
-        return;
-    }
-    if (full_blocks_++ == 0)
-        first_full_block_ = now;
-    const uint32_t since_first = full_blocks_ - 1;
-    if (since_first < 20)
-        return;
-
-    const std::chrono::duration<double, std::milli> elapsed = now - first_full_block_;
-    throughput_ = block_size() * since_first / elapsed.count();
-    best_throughput_[level_] = std::max(best_throughput_[level_], throughput_);
-    if (level_ == 0 || (level_ < max_level && throughput_ >= 1.025 * best_throughput_[level_ - 1]))
-        change_level(level_ + 1);
 }
 
 ref_ptr<fiber::msg_t> channel_stream_t::handle(ref_ptr<fiber::msg_t> message) {
@@ -234,7 +209,10 @@ ref_ptr<fiber::msg_t> channel_stream_t::handle(ref_ptr<fiber::msg_t> message) {
         return message;
 
     messages_t messages;
-    if (!is_broken_ && !receive(data->packet, messages)) {
+    const auto on_record = [&](uint8_t channel, blob_t record) {
+        add_record(channel, std::move(record), messages);
+    };
+    if (!is_broken_ && !reader_.read(data->packet, on_record)) {
         is_broken_ = true;
         frames_->post_close(result_protocol_error);
     }
@@ -246,53 +224,15 @@ ref_ptr<fiber::msg_t> channel_stream_t::handle(ref_ptr<fiber::msg_t> message) {
     return std::move(messages.front());
 }
 
-// False where the bytes make no sense.
-bool channel_stream_t::receive(std::span<const uint8_t> packet, messages_t& messages) {
-    while (!packet.empty()) {
-        if (chunk_left_ > 0) {
-            const auto bytes = packet.first(std::min<size_t>(packet.size(), chunk_left_));
-            if (!receive_chunk(bytes, messages))
-                return false;
-            chunk_left_ -= static_cast<uint32_t>(bytes.size());
-            packet = packet.subspan(bytes.size());
-            continue;
-        }
-        head_[head_size_++] = packet.front();
-        packet = packet.subspan(1);
-        if (head_[0] >= channel_count)
-            return false;
-        if (head_size_ == 1)
-            continue;
-        if (head_[head_size_ - 1] < 0x80) {
-            byte_reader_be_t({head_.data() + 1, head_size_ - 1}).read_varint32(chunk_left_);
-            head_size_ = 0;
-        } else if (head_size_ == head_.size()) {
-            return false;
-        }
-    }
-    return true;
-}
-
-bool channel_stream_t::receive_chunk(std::span<const uint8_t> bytes, messages_t& messages) {
-    frame_reader_t& reader = channels_[head_[0]].reader;
-    while (!bytes.empty() && !reader.is_too_long()) {
-        bytes = bytes.subspan(reader.add(bytes));
-        if (reader.is_complete())
-            add_record(reader.take(), messages);
-    }
-    return !reader.is_too_long();
-}
-
-void channel_stream_t::add_record(blob_t record, messages_t& messages) {
-    const uint16_t channel = head_[0];
+void channel_stream_t::add_record(uint8_t channel, blob_t record, messages_t& messages) {
     ref_ptr<packet_t> read;
     if (!record.is_empty() && records().has(*record.data()))
         read = read_record(record);
     const bool is_blob = !read || also_as_blob_[*record.data()];
     if (read)
-        messages.push_back(make_ref<record_msg_t>(this, std::move(read), uint16_t{0}, channel));
+        messages.push_back(make_ref<record_msg_t>(this, std::move(read), uint16_t{0}, uint16_t{channel}));
     if (is_blob)
-        messages.push_back(make_ref<blob_msg_t>(this, std::move(record), uint16_t{0}, channel));
+        messages.push_back(make_ref<blob_msg_t>(this, std::move(record), uint16_t{0}, uint16_t{channel}));
 }
 
 } // namespace vorlix

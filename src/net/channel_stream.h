@@ -10,9 +10,10 @@
 
 #include "actor/timer.h"
 #include "base/bytes/fifo.h"
+#include "net/chunk_reader.h"
 #include "net/framed_stream.h"
-#include "net/framing.h"
 #include "net/record_port.h"
+#include "net/send_window.h"
 
 namespace vorlix {
 
@@ -25,14 +26,11 @@ FIBER_NOTICE(block_limit_msg_t, (uint32_t, block_limit)); // channels from this 
 // The lower a channel's number, the sooner its records leave. But when all that was queued before a record
 // has left, it gets its share of each packet, so a channel that is always full holds up no other.
 //
-// On the wire, a packet is a row of chunks {u8 channel, varint size, bytes}. The chunks of a channel make up
-// its stream of records, each behind its length as a varint.
+// chunk_reader_t shows what that looks like on the wire, and send_window_t decides how much of it may wait.
 //
 // The owner's fiber receives records of a known class as record_msg_t, and all others as blob_msg_t.
 class channel_stream_t final : public record_port_t {
 public:
-    static constexpr uint8_t channel_count = 11;
-
     explicit channel_stream_t(ref_ptr<framed_stream_t> frames, bool start_now = true);
     ~channel_stream_t() override; // flushes
 
@@ -50,11 +48,7 @@ public:
     void set_rate_limit(uint32_t kib_per_second); // does so too; below 10 there is none
 
     uint32_t block_limit() const { return block_limit_; }
-    uint32_t window() const { return (level_ + 1) * 8192; }
-    uint32_t block_size() const;
-    uint32_t lower_mark() const { return window() * 2 / 3; }
-    uint32_t upper_mark() const { return window() * 4 / 3; }
-    double throughput() const { return throughput_; } // bytes in a millisecond, as last measured
+    const send_window_t& window() const { return window_; }
 
 private:
     using clock_t = std::chrono::steady_clock;
@@ -69,7 +63,6 @@ private:
         std::deque<queued_t> queue;
         size_t size = 0;   // of all that is queued
         uint64_t turn = 0; // when sent_ has come so far, what was queued before has left
-        frame_reader_t reader{framing_t::varint};
     };
 
     ref_ptr<fiber::msg_t> handle(ref_ptr<fiber::msg_t> message) override;
@@ -81,12 +74,8 @@ private:
     void move_part(uint32_t number, uint32_t size, byte_fifo_t& packet);
     size_t queued_below(uint32_t number) const;
     void update_block_limit();
-    void adapt_level(uint32_t sent);
-    uint32_t change_level(uint32_t level);
-
-    bool receive(std::span<const uint8_t> packet, messages_t& messages);
-    bool receive_chunk(std::span<const uint8_t> bytes, messages_t& messages);
-    void add_record(blob_t record, messages_t& messages);
+    void tell_window();
+    void add_record(uint8_t channel, blob_t record, messages_t& messages);
 
     const ref_ptr<framed_stream_t> frames_;
     std::array<channel_t, channel_count> channels_;
@@ -96,21 +85,12 @@ private:
     bool has_marks_ = false;
     uint32_t block_limit_ = channel_count;
 
-    uint32_t level_ = 0;
-    bool is_level_fixed_ = false;
-    uint32_t full_blocks_ = 0; // sent in a row, since
-    clock_t::time_point first_full_block_;
-    double throughput_ = 0;
-    std::array<double, 32> best_throughput_ = {}; // at each level
-
+    send_window_t window_;
     uint64_t rate_limit_ = 0; // bytes in a second
     clock_t::time_point next_send_;
     fiber::timer_t timer_{false};
 
-    // What has come of a chunk's head, then how much is missing of its bytes.
-    std::array<uint8_t, 6> head_ = {};
-    uint32_t head_size_ = 0;
-    uint32_t chunk_left_ = 0;
+    chunk_reader_t reader_;
     bool is_broken_ = false;
 };
 

@@ -195,39 +195,14 @@ TEST(channel_stream, lets_no_channel_hold_up_another_for_ever) {
     });
 }
 
-TEST(channel_stream, has_a_window_for_each_level) {
-    const struct {
-        int32_t level;
-        uint32_t window, block, lower, upper;
-    } cases[] = {
-        {0, 8192, 4096, 5461, 10922},
-        {1, 16384, 5461, 10922, 21845},
-        {5, 49152, 16384, 32768, 65536},
-        {31, 262144, 53248, 174762, 349525},
-        {40, 262144, 53248, 174762, 349525},
-    };
-    run_in_fiber([&] {
-        const ends_t ends;
-        uint32_t before = 0;
-        for (const auto& c : cases) {
-            SCOPED_TRACE(c.level);
-            EXPECT_EQ(ends.stream->set_window_level(c.level), before);
-            before = std::min(c.level, 31);
-            EXPECT_EQ(ends.stream->window(), c.window);
-            EXPECT_EQ(ends.stream->block_size(), c.block);
-            EXPECT_EQ(ends.stream->lower_mark(), c.lower);
-            EXPECT_EQ(ends.stream->upper_mark(), c.upper);
-        }
-    });
-}
-
 TEST(channel_stream, raises_its_level_while_much_is_sent) {
     run_in_fiber([] {
         const ends_t ends;
+        EXPECT_EQ(ends.stream->set_window_level(-1), 0u);
         ends.write(std::string(4 << 20, 'x'), 2);
         ends.written();
-        EXPECT_GT(ends.stream->block_size(), 4096u);
-        EXPECT_GT(ends.stream->throughput(), 0);
+        EXPECT_GT(ends.stream->window().level(), 0u);
+        EXPECT_GT(ends.stream->window().throughput(), 0);
     });
 }
 

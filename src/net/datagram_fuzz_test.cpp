@@ -1,10 +1,5 @@
-/* Gives arbitrary bytes to everything that reads datagrams, texts of the kernel and addresses of servers. The
-test tries random ones for a moment; for a real search, with clang:
-
-clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -iquote src -o build/datagram_fuzz \
-    $(find src/base src/actor src/protocol src/net -name '*.cpp' ! -name '*_test.cpp' ! -name '*_helper.cpp')
-\ src/net/datagram_fuzz_test.cpp -lgtest -lcrypto -lssl -lz build/datagram_fuzz -max_total_time=600
-*/
+// Gives arbitrary bytes to everything that reads datagrams, texts of the kernel and addresses of servers. The
+// test tries random ones for a moment; for a real search, see cmake/layers.cmake.
 
 #include <gtest/gtest.h>
 
@@ -126,7 +121,7 @@ TEST(datagrams, may_hold_arbitrary_bytes) {
 
 } // namespace
 
-// Weak, as other tests of this layer have one too.
+// Weak, as the program with all tests has several.
 extern "C" __attribute__((weak)) int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     prepare();
     fiber::run_in_fiber([&] {

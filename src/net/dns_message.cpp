@@ -4,8 +4,8 @@
 
 #include "base/bytes/reader.h"
 #include "base/bytes/writer.h"
+#include "base/containers/string_lists.h"
 #include "base/text/ascii.h"
-#include "base/text/text_tools.h"
 
 namespace vorlix {
 

@@ -4,10 +4,10 @@
 #include <string>
 #include <utility>
 
+#include "base/containers/string_lists.h"
 #include "base/text/ascii.h"
 #include "base/text/format.h"
 #include "base/text/parse.h"
-#include "base/text/text_tools.h"
 #include "base/text/tokenizer.h"
 
 namespace vorlix {

@@ -1,13 +1,11 @@
 #include "net/fragments.h"
 
-#define XXH_INLINE_ALL
-#include <xxhash.h>
-
 #include <algorithm>
 
 #include "actor/fiber.h"
 #include "base/bytes/reader.h"
 #include "base/bytes/writer.h"
+#include "base/bytes/xxh32.h"
 
 namespace vorlix {
 
@@ -17,8 +15,7 @@ constexpr uint8_t marker = 'B';
 constexpr uint32_t fragment_overhead = 128; // what keeping one takes besides its bytes
 
 uint64_t message_id(std::span<const uint8_t> message) {
-    return uint64_t{XXH32(message.data(), message.size(), 47)} << 32 |
-           XXH32(message.data(), message.size(), 19);
+    return uint64_t{xxh32(message, 47)} << 32 | xxh32(message, 19);
 }
 
 } // namespace

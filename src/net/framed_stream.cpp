@@ -8,6 +8,14 @@
 
 namespace vorlix {
 
+namespace {
+
+FIBER_MSG(next_turn_msg_t);
+
+constexpr uint32_t read_cost = 64; // in bytes: about what a message takes, however short its packet is
+
+} // namespace
+
 void framed_stream_t::write_packet(std::span<const uint8_t> packet) {
     write_packet(static_cast<uint32_t>(std::min<size_t>(packet.size(), UINT32_MAX)),
                  [&](byte_fifo_t& output) { output.append(packet); });
@@ -52,13 +60,30 @@ void framed_stream_t::post_close(result_t result) {
         send<close_msg_t>(result);
 }
 
-// A packet that has begun is also finished when no other is wanted.
 void framed_stream_t::pump() {
+    if (!goes_on_)
+        read_for_a_turn();
+}
+
+// A packet that has begun is also finished when no other is wanted. Over a fast way there is always more: the
+// owner, and all other fibers, would wait for ever while its packets fill the memory.
+void framed_stream_t::read_for_a_turn() {
+    uint32_t left = bytes_per_turn;
     while (!is_closed_ && (reader_.has_begun() || (is_receiving_ && framing_ != framing_t::none))) {
+        if (left == 0) {
+            if (!turns_)
+                turns_.emplace(scheduler(), nullptr, [this](const fiber::msg_t&) {
+                    goes_on_ = false;
+                    read_for_a_turn();
+                });
+            goes_on_ = true;
+            return turns_->post(make_ref<next_turn_msg_t>());
+        }
         if (!reader_.has_begun())
             reader_ = frame_reader_t(framing_);
         const uint32_t count = raw_read(reader_.room());
         reader_.add(count);
+        left -= std::min(left, count + read_cost);
         if (reader_.is_too_long())
             post_close(result_protocol_error);
         else if (reader_.is_complete())

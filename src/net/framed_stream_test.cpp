@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -95,6 +96,63 @@ TEST(framed_stream, receives_while_it_is_wanted_in_the_framing_that_holds) {
         EXPECT_EQ(ends.reports(), "bc ");
         ends.frames->set_receiving(true);
         EXPECT_EQ(ends.reports(), "d e ");
+    });
+}
+
+// A way that always has more.
+class endless_frames_t final : public framed_stream_t {
+public:
+    endless_frames_t() : framed_stream_t(framing_t::u16) {}
+    uint64_t bytes = 0; // read of it
+
+private:
+    uint32_t raw_write(std::span<const uint8_t> output) override {
+        return static_cast<uint32_t>(output.size());
+    }
+    uint32_t raw_read(std::span<uint8_t> buffer) override {
+        std::ranges::fill(buffer, 7);
+        bytes += buffer.size();
+        return static_cast<uint32_t>(buffer.size());
+    }
+    void raw_request_send() override { post_send_ntf(); }
+};
+
+TEST(framed_stream, lets_its_owner_take_what_comes_and_hold_up_the_rest) {
+    run_in_fiber([] {
+        const auto frames = make_ref<endless_frames_t>();
+        uint64_t taken = 0;
+        frames->set_receiving(true);
+        while (taken < 50'000'000) {
+            const auto message = fiber::fiber_receive();
+            taken += msg_cast<framed_stream_t::data_msg_t>(*message, *frames)->packet.size();
+            ASSERT_LT(frames->bytes, taken + 500'000);
+        }
+        frames->set_receiving(false);
+        receive_all();
+        const uint64_t then = frames->bytes;
+        fiber::fiber_sleep(20);
+        EXPECT_EQ(frames->bytes, then);
+        EXPECT_LT(then, taken + 500'000);
+    });
+}
+
+TEST(framed_stream, slows_a_sender_whose_packets_nobody_wants) {
+    run_in_fiber([] {
+        const socket_pair_t pair;
+        const auto near = make_ref<stream_frames_t>(pair.near), far = make_ref<stream_frames_t>(pair.far);
+        const auto packet = mixed_bytes(50'000);
+        for (int i = 0; i < 1000; ++i)
+            near->write_packet(packet);
+        far->set_receiving(true);
+        EXPECT_TRUE(fiber::fiber_wait_for<framed_stream_t::data_msg_t>(*far, enough_time).message);
+        far->set_receiving(false);
+        size_t count = 1 + receive_all().size();
+        EXPECT_LT(count, 20u);
+        EXPECT_GT(near->pending_output(), 20'000'000u);
+        far->set_receiving(true);
+        while (count < 1000 && fiber::fiber_wait_for<framed_stream_t::data_msg_t>(*far, enough_time).message)
+            ++count;
+        EXPECT_EQ(count, 1000u);
     });
 }
 

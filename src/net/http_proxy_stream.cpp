@@ -1,5 +1,7 @@
 #include "net/http_proxy_stream.h"
 
+#include <algorithm>
+
 #include "base/system/version.h"
 #include "base/text/format.h"
 #include "base/text/secret_text.h"
@@ -21,10 +23,10 @@ result_t http_proxy_stream_t::connect(const string_t& host, uint16_t port, const
     if (host.view().find_first_of("\r\n ") != char_view_t::npos) // it would end the request's line
         return result_invalid_argument;
     auth_.set_credentials(user, password);
-    return negotiate([this, host, port] { return open_tunnel(host, port); }, deadline);
+    return negotiate([&] { return open_tunnel(host, port, deadline); });
 }
 
-result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port) {
+result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, deadline_t deadline) {
     const string_t target = string_format("%S:%u", host, port);
     const string_t head = string_format("CONNECT %S HTTP/1.1\r\nHost: %S\r\nUser-Agent: Kelvane/%S\r\n",
                                         target,
@@ -39,9 +41,9 @@ result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port) {
         request += "\r\n";
 
         http_response_t response;
-        result_t result = stream_write_all(lower(), bytes_of(request));
+        result_t result = stream_write_all(lower(), bytes_of(request), deadline);
         if (result.is_success())
-            result = http_read_response(lower(), response, max_head);
+            result = http_read_response(lower(), response, max_head, deadline);
         if (!result.is_success()) {
             log_write_l4(log_, "The proxy gives no answer: %S", result.to_string());
             return result;
@@ -54,7 +56,7 @@ result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port) {
             return {result_category_t::http, response.status};
         }
 
-        result = answer_challenge(response, target, login);
+        result = answer_challenge(response, target, login, deadline);
         if (!result.is_success()) {
             log_write_l4(log_, "There is no way to log in to the proxy: %S", result.to_string());
             return result;
@@ -65,7 +67,7 @@ result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port) {
 
 // Leaves the connection ready for the next request, and that request's header line.
 result_t http_proxy_stream_t::answer_challenge(const http_response_t& response, const string_t& target,
-                                               string_t& login) {
+                                               string_t& login, deadline_t deadline) {
     result_t result = auth_.choose(response);
     if (result.is_success())
         result = auth_.header("Proxy-Authorization", "CONNECT", target, {}, login);
@@ -78,11 +80,12 @@ result_t http_proxy_stream_t::answer_challenge(const http_response_t& response, 
 
     if (response.headers.connection_close()) {
         log_write_l7(log_, "The proxy hangs up after its refusal.");
-        return lower().reconnect(reconnect_ms);
+        return lower().reconnect(std::min(deadline, deadline_t(reconnect_ms)));
     }
     byte_fifo_t body;
-    return http_read_body(lower(), response, body, max_body).is_success() ? result_success
-                                                                          : result_proxy_login_failed;
+    return http_read_body(lower(), response, body, max_body, deadline).is_success()
+               ? result_success
+               : result_proxy_login_failed;
 }
 
 } // namespace vorlix

@@ -12,8 +12,6 @@ namespace vorlix {
 //   result_t result = tunnel->connect("relay.lan", 443, user, password, deadline);
 class http_proxy_stream_t final : public layered_stream_t {
 public:
-    ~http_proxy_stream_t() override { end_worker(); }
-
     // Logs in when the proxy wants it: result_proxy_login_required without a user and a password, and
     // result_proxy_login_failed with wrong ones. Another refusal is its status, in the category http.
     result_t connect(const string_t& host, uint16_t port, const string_t& user,
@@ -22,8 +20,9 @@ public:
     const char* auth_scheme_name() const { return auth_.scheme_name(); } // of the login
 
 private:
-    result_t open_tunnel(const string_t& host, uint16_t port);
-    result_t answer_challenge(const http_response_t& response, const string_t& target, string_t& login);
+    result_t open_tunnel(const string_t& host, uint16_t port, deadline_t deadline);
+    result_t answer_challenge(const http_response_t& response, const string_t& target, string_t& login,
+                              deadline_t deadline);
 
     http_auth_t auth_;
 };

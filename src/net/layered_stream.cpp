@@ -1,50 +1,36 @@
 #include "net/layered_stream.h"
 
+#include <exception>
 #include <utility>
-
-#include "actor/call_queue.h"
-#include "actor/scheduler.h"
 
 namespace vorlix {
 
-namespace {
-
-FIBER_MSG(negotiate_msg_t, (callable_t<result_t()>, work));
-
-} // namespace
-
 void layered_stream_t::set_base(ref_ptr<stream_t> lower) {
-    lower->unbind_loop();
     lower_ = std::move(lower);
-    // Not a child of the calling fiber: the stream may go to another one, and live longer than this.
-    worker_ = fiber::fiber_create(scheduler(), [this] { run(); });
+    start_worker();
 }
 
-void layered_stream_t::end_worker() {
-    if (worker_)
-        worker_->quit();
-    worker_ = nullptr;
-}
-
-void layered_stream_t::run() {
-    lower_->bind_current_loop();
-    while (const auto message = fiber::fiber_receive()) {
-        result_t result = result_aborted; // unless an exception leaves it so
-        fiber::call_guarded(log_, [&] {
-            const auto* const negotiation = msg_cast<negotiate_msg_t>(*message);
-            result = negotiation ? negotiation->work() : handle(*message);
-            if (negotiation && result.is_success())
-                send<connect_msg_t>();
-        });
-        if (!result.is_success())
+void layered_stream_t::start_worker() {
+    worker_.emplace(scheduler(), lower_.get(), [this](const fiber::msg_t& message) {
+        if (const result_t result = handle(message); !result.is_success())
             send<error_msg_t>(result);
-    }
+    });
 }
 
-result_t layered_stream_t::negotiate(callable_t<result_t()> work, deadline_t deadline) {
+result_t layered_stream_t::negotiate(const callable_t<result_t()>& work) {
     check_thread();
-    worker_->post(make_ref<negotiate_msg_t>(std::move(work)));
-    return stream_wait_for<connect_msg_t>(*this, deadline);
+    worker_.reset();
+    lower_->bind_current_loop();
+    result_t result = result_aborted;
+    try {
+        result = work();
+    } catch (const fiber::quit_exception_t&) {
+        throw;
+    } catch (const std::exception& error) {
+        log_write_l4(log_, "the negotiation ends with an exception: %s", error.what());
+    }
+    start_worker();
+    return result;
 }
 
 result_t layered_stream_t::handle(const fiber::msg_t& message) {

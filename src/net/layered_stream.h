@@ -1,33 +1,32 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
-#include "actor/fiber.h"
 #include "base/containers/callable.h"
 #include "base/errors/log.h"
 #include "net/stream.h"
+#include "net/stream_worker.h"
 
 namespace vorlix {
 
 // The base of a stream that lies over another one, its lower stream: TLS, or the tunnel through a proxy.
 //
-//   owner's fiber        read(), write(), request_...()          ^ this stream's notices
-//   worker's fiber       the negotiation, then handle()          | the lower stream's notices
+//   owner's fiber        the negotiation; then read(), write(), request_...()    ^ this stream's notices
+//   worker               handle(), with the lower stream's notices               |
 //
 // As it is, all bytes and notices pass through. So a tunnel only adds its negotiation:
 //
 //   result_t connect(const string_t& host, uint16_t port, deadline_t deadline) {
-//       return negotiate([this, host, port] { return open_tunnel(host, port); }, deadline);
+//       return negotiate([&] { return open_tunnel(host, port, deadline); });
 //   }
 //
 // where open_tunnel() uses stream_write_all(), stream_read_exact() and reconnect() on lower(). A stream that
 // changes the bytes overrides read(), write(), the requests, layer() and handle().
 class layered_stream_t : public stream_t {
 public:
-    ~layered_stream_t() override { end_worker(); }
-
-    // Once, before all else, from the fiber that owns both. From now on the lower stream reports to this one.
+    // Once, before all else. From now on the lower stream reports to this one.
     void set_base(ref_ptr<stream_t> lower);
 
     result_t read(std::span<uint8_t> buffer, uint32_t& count) override;
@@ -41,30 +40,24 @@ public:
     stream_t* layer(uint32_t n) override { return lower_->layer(n); } // a tunnel doesn't count as a layer
 
 protected:
-    // Runs on the worker's fiber, while the calling one waits for the result. After a failure, a time-out
-    // among them, the stream is of no more use. The work may still go on then, so it owns what it needs, or
-    // finds it in the stream.
-    result_t negotiate(callable_t<result_t()> work, deadline_t deadline);
+    // Does the work on the calling fiber, to which the lower stream reports meanwhile. Returns its result, or
+    // result_aborted when it raises. After a failure the stream is of no more use.
+    result_t negotiate(const callable_t<result_t()>& work);
 
-    // On the worker's fiber: the lower stream's notices, and what the stream itself posts to worker(). The
-    // owner receives a failure as an error_msg_t.
+    // The lower stream's notices. The owner receives a failure as an error_msg_t. It never waits.
     virtual result_t handle(const fiber::msg_t& message);
 
-    // The first step in the destructor of a class whose members the worker uses.
-    void end_worker();
-
     stream_t& lower() const { return *lower_; }
-    fiber::fiber_t& worker() const { return *worker_; }
 
     log_source_t log_{"stream"};
     uint64_t received_ = 0;
     uint64_t sent_ = 0;
 
 private:
-    void run();
+    void start_worker();
 
     ref_ptr<stream_t> lower_;
-    ref_ptr<fiber::fiber_t> worker_;
+    std::optional<stream_worker_t> worker_;
 };
 
 } // namespace vorlix

@@ -17,32 +17,25 @@ using fiber::fiber_spawn;
 class greeting_stream_t final : public layered_stream_t {
 public:
     explicit greeting_stream_t(ref_ptr<stream_t> lower) { set_base(std::move(lower)); }
-    ~greeting_stream_t() override {
-        end_worker();
-        greeting_ = "gone";
-    }
 
     result_t connect(deadline_t deadline) {
-        return negotiate([this] { return greet(); }, deadline);
+        return negotiate([&] { return greet(deadline); });
     }
 
 private:
-    result_t greet() {
+    result_t greet(deadline_t deadline) {
         uint8_t answer[2];
-        result_t result = stream_write_all(lower(), bytes_of(greeting_));
+        result_t result = stream_write_all(lower(), bytes_of("hello"), deadline);
         if (result.is_success())
-            result = stream_read_exact(lower(), answer);
-        EXPECT_EQ(greeting_, "hello"); // even when the stream is destroyed in the meantime
+            result = stream_read_exact(lower(), answer, deadline);
         if (text_of(answer) == "??")
             throw invalid_state_exception_t();
         if (result.is_success() && text_of(answer) == "no") { // and it closes
-            result = lower().reconnect(enough_time);
-            return result.is_success() ? greet() : result;
+            result = lower().reconnect(deadline);
+            return result.is_success() ? greet(deadline) : result;
         }
         return result.is_success() && text_of(answer) != "ok" ? result_protocol_error : result;
     }
-
-    string_t greeting_ = "hello";
 };
 
 std::string read_text(stream_t& stream, size_t length) {

@@ -36,7 +36,7 @@ result_t local_node_query(ipv4_t computer, const std::array<uint8_t, 16>& uuid, 
     if (!socket.send_to(node, request))
         return result_aborted;
     for (;;) {
-        const deadline_t resend(std::clamp(deadline.left(), uint32_t{1}, resend_ms));
+        const deadline_t resend = std::min(deadline, deadline_t(resend_ms));
         fiber::received_t got;
         while ((got = fiber::fiber_wait_for<udp_socket_t::data_msg_t, error_msg_t>(socket, resend)).message) {
             if (const auto* error = got.as<error_msg_t>())

@@ -6,10 +6,10 @@
 #include <charconv>
 #include <string>
 
+#include "base/containers/string_lists.h"
 #include "base/crypto/digest.h"
 #include "base/errors/log.h"
 #include "base/files/file.h"
-#include "base/text/text_tools.h"
 #include "base/text/tokenizer.h"
 
 namespace vorlix {

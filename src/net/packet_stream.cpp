@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "actor/call_queue.h"
-#include "actor/scheduler.h"
 
 namespace vorlix {
 
@@ -19,14 +18,13 @@ constexpr uint32_t read_ahead = 64 << 10;
 
 packet_stream_t::packet_stream_t(ref_ptr<stream_t> lower, framing_t framing)
     : lower_(std::move(lower)), framing_(framing),
-      // Not a child of the calling fiber: the stream may go to another one, and live longer than this.
-      worker_(fiber::fiber_create(scheduler(), [this] { run(); })) {
-    lower_->unbind_loop();
+      worker_(scheduler(), lower_.get(), [this](const fiber::msg_t& message) { handle(message); }) {
+    lower_->request_writable();
 }
 
 packet_stream_t::~packet_stream_t() {
-    worker_->quit();
-    stream_write_from_fifo(*lower_, output_);
+    if (line_.is_success())
+        (void)stream_write_from_fifo(*lower_, output_);
 }
 
 void packet_stream_t::set_max_size(uint32_t bytes) {
@@ -37,12 +35,12 @@ void packet_stream_t::set_max_size(uint32_t bytes) {
 result_t packet_stream_t::send(std::span<const uint8_t> packet) {
     if (packet.size() > std::min(max_size_, frame_limit(framing_)))
         return result_limit_exceeded;
-    if (!end_.is_success())
-        return end_;
+    if (!line_.is_success())
+        return line_;
     frame_write(output_, framing_, packet);
     is_writable_ = false;
     if (!std::exchange(is_write_posted_, true))
-        worker_->post(make_ref<write_send_buffer_msg_t>());
+        worker_.post(make_ref<write_send_buffer_msg_t>());
     return result_success;
 }
 
@@ -64,81 +62,81 @@ result_t packet_stream_t::receive(blob_t& packet, deadline_t deadline) {
     const auto wait = [&](deadline_t end) {
         return fiber::fiber_wait_for<packet_msg_t, close_msg_t, error_msg_t>(*this, end);
     };
-    auto got = wait(end_.is_success() ? deadline : 1); // what came before the end is here already
-    if (got.timed_out && !is_requested_)               // it has come at the last moment
+    auto got = wait(has_ended_ ? 1 : deadline); // what came before the end is here already
+    if (got.timed_out && !is_requested_)        // it has come at the last moment
         got = wait({});
     is_requested_ = false;
 
-    if (!got.message && end_.is_success())
-        return got.timed_out ? result_timeout : result_quit;
     if (const auto* const received = got.as<packet_msg_t>()) {
         packet = received->bytes;
         return result_success;
     }
-    return end_;
+    if (has_ended_)
+        return line_;
+    return got.timed_out ? result_timeout : result_quit;
 }
 
-void packet_stream_t::run() {
-    result_t result = result_aborted; // unless an exception leaves it so
-    fiber::call_guarded(log_, [&] { result = pump(); });
-    end_ = result;
-    if (result == result_closed)
-        port_actor_t::send<close_msg_t>();
-    else if (result != result_quit)
-        port_actor_t::send<error_msg_t>(result);
-}
-
-// Returns why the stream has ended.
-result_t packet_stream_t::pump() {
-    lower_->bind_current_loop();
-    lower_->request_writable();
-    while (const auto message = fiber::fiber_receive()) {
-        result_t result = result_success;
-        if (msg_cast<readable_msg_t>(*message, *lower_) || msg_cast<read_input_msg_t>(*message)) {
-            result = read();
-        } else if (msg_cast<writable_msg_t>(*message, *lower_)) {
-            is_writable_ = true;
-            result = write();
-            if (is_writable_ && std::exchange(writable_requested_, false))
-                port_actor_t::send<writable_msg_t>();
-        } else if (msg_cast<write_send_buffer_msg_t>(*message)) {
-            is_write_posted_ = false;
-            result = write();
-        } else if (const auto* const error = msg_cast<error_msg_t>(*message, *lower_)) {
-            result = end_of_lower(error->result);
-        } else if (msg_cast<close_msg_t>(*message, *lower_)) {
-            result = end_of_lower(result_closed);
-        } else {
-            log_write_l5(log_, "a %s is of no use here", message->type_name());
-        }
+void packet_stream_t::handle(const fiber::msg_t& message) {
+    if (has_ended_)
+        return;
+    if (msg_cast<readable_msg_t>(message, *lower_) || msg_cast<read_input_msg_t>(message)) {
+        result_t result = result_aborted; // unless an exception leaves it so
+        fiber::call_guarded(log_, [&] { result = read(); });
         if (!result.is_success())
-            return result;
+            end(result);
+    } else if (msg_cast<writable_msg_t>(message, *lower_)) {
+        is_writable_ = true;
+        write();
+    } else if (msg_cast<write_send_buffer_msg_t>(message)) {
+        is_write_posted_ = false;
+        write();
+    } else if (const auto* const error = msg_cast<error_msg_t>(message, *lower_)) {
+        break_line(error->result);
+    } else if (msg_cast<close_msg_t>(message, *lower_)) {
+        break_line(result_closed);
+    } else {
+        log_write_l5(log_, "a %s is of no use here", message.type_name());
     }
-    return result_quit;
 }
 
-result_t packet_stream_t::write() {
-    const result_t result = stream_write_from_fifo(*lower_, output_);
+void packet_stream_t::write() {
+    if (!line_.is_success())
+        return;
+    if (const result_t result = stream_write_from_fifo(*lower_, output_); !result.is_success())
+        return break_line(result);
     is_writable_ = is_writable_ && output_.is_empty();
     if (!is_writable_)
         lower_->request_writable();
-    return result;
+    else if (std::exchange(writable_requested_, false))
+        port_actor_t::send<writable_msg_t>();
+}
+
+// What came before can still be read, and only then the stream ends.
+void packet_stream_t::break_line(result_t result) {
+    if (line_.is_success())
+        line_ = result;
+    output_.consume(output_.size());
+    is_writable_ = true;
+    if (std::exchange(writable_requested_, false))
+        port_actor_t::send<writable_msg_t>();
+    request_read();
 }
 
 void packet_stream_t::request_read() {
-    if (!is_reading_ && !is_requested_)
-        return;
-    if (input_.is_empty() && lower_end_.is_success())
+    const bool is_wanted = is_reading_ || is_requested_;
+    if (!input_.is_empty() ? is_wanted : !line_.is_success())
+        worker_.post(make_ref<read_input_msg_t>());
+    else if (input_.is_empty() && is_wanted)
         lower_->request_readable();
-    else
-        worker_->post(make_ref<read_input_msg_t>());
 }
 
+// Returns why the stream has ended.
 result_t packet_stream_t::read() {
     if (input_.is_empty()) {
-        if (!lower_end_.is_success())
-            return lower_end_;
-        if (const result_t result = stream_read_into_fifo(*lower_, input_, read_ahead); !result.is_success())
+        const result_t result = stream_read_into_fifo(*lower_, input_, read_ahead);
+        if (input_.is_empty() && !line_.is_success())
+            return line_; // a broken line brings nothing more
+        if (!result.is_success())
             return result;
     }
     while (!input_.is_empty() && (is_reading_ || is_requested_)) {
@@ -152,10 +150,14 @@ result_t packet_stream_t::read() {
     return result_success;
 }
 
-// What came before it is still read.
-result_t packet_stream_t::end_of_lower(result_t result) {
-    lower_end_ = result;
-    return input_.is_empty() ? result : result_success;
+void packet_stream_t::end(result_t result) {
+    has_ended_ = true;
+    if (line_.is_success())
+        line_ = result;
+    if (line_ == result_closed)
+        port_actor_t::send<close_msg_t>();
+    else
+        port_actor_t::send<error_msg_t>(line_);
 }
 
 } // namespace vorlix

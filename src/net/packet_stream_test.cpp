@@ -148,13 +148,37 @@ TEST(packet_stream, keeps_what_it_has_read_when_the_lower_stream_ends) {
     });
 }
 
+TEST(packet_stream, gives_the_last_packet_of_a_peer_who_goes_while_others_wait_to_leave) {
+    for (const bool is_reading : {true, false}) {
+        SCOPED_TRACE(is_reading);
+        run_in_fiber([&] {
+            const socket_pair_t pair;
+            const auto stream = make_ref<packet_stream_t>(pair.near, framing_t::u32);
+            stream->set_reading(is_reading);
+            for (int i = 0; i < 5; ++i)
+                EXPECT_EQ(stream->send(mixed_bytes(5 << 20)), result_success);
+            fiber::fiber_sleep(10);
+            EXPECT_EQ(stream_write_all(*pair.far, "\0\0\0\7goodbye"_b), result_success);
+            pair.far->close();
+            stream->request_writable(); // which nothing will be, but nobody waits for ever
+            EXPECT_TRUE(fiber::fiber_wait_for<writable_msg_t>(*stream, enough_time).message);
+            EXPECT_EQ(stream->send("x"_b).category, result_category_t::posix);
+
+            blob_t packet;
+            EXPECT_EQ(stream->receive(packet, enough_time), result_success);
+            EXPECT_EQ(text_of(packet), "goodbye");
+            EXPECT_EQ(stream->receive(packet, enough_time).category, result_category_t::posix);
+        });
+    }
+}
+
 TEST(packet_stream, tells_when_all_has_left) {
     run_in_fiber([] {
         const auto lower = make_ref<test_stream_t>();
         const auto stream = make_ref<packet_stream_t>(lower);
         lower->room = 4;
-        stream->send("one"_b);
-        stream->send("two"_b);
+        EXPECT_EQ(stream->send("one"_b), result_success);
+        EXPECT_EQ(stream->send("two"_b), result_success);
         stream->request_writable();
         EXPECT_EQ(reports_of(*stream), "");
         lower->room = 100;
@@ -169,7 +193,7 @@ TEST(packet_stream, tells_when_all_has_left) {
 TEST(packet_stream, still_sends_its_last_packet_when_it_goes) {
     run_in_fiber([] {
         const auto lower = make_ref<test_stream_t>();
-        make_ref<packet_stream_t>(lower)->send("bye"_b);
+        EXPECT_EQ(make_ref<packet_stream_t>(lower)->send("bye"_b), result_success);
         EXPECT_EQ(text_of(lower->written.unread()), char_view_t("\0\3bye", 5));
     });
 }

@@ -4,8 +4,8 @@
 
 #include <cstdlib>
 
+#include "base/containers/string_lists.h"
 #include "base/errors/log.h"
-#include "base/text/text_tools.h"
 
 namespace vorlix {
 namespace {

@@ -1,7 +1,7 @@
 #include "net/relay_address.h"
 
+#include "base/containers/string_lists.h"
 #include "base/errors/log.h"
-#include "base/text/text_tools.h"
 
 namespace vorlix {
 

@@ -5,8 +5,8 @@
 #include "base/bytes/record_io.h"
 #include "base/containers/array.h"
 #include "base/containers/list.h"
+#include "base/containers/string_lists.h"
 #include "base/errors/result.h"
-#include "base/text/text_tools.h"
 #include "net/proxy_address.h"
 
 namespace vorlix {

@@ -136,8 +136,7 @@ result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_
     if (known == result_quit || known == result_timeout || !ipv4.is_zero())
         return known;
 
-    const result_t answer =
-        ask_public_server(host, ipv4, std::clamp(deadline.left(), uint32_t{1}, answer_time));
+    const result_t answer = ask_public_server(host, ipv4, std::min(deadline, deadline_t(answer_time)));
     if (answer == result_quit)
         return answer;
     if (!answer.is_success())

@@ -208,7 +208,7 @@ TEST(resolver, keeps_nobody_waiting_for_a_slow_server) {
 
             fiber::fiber_spawn([] {
                 ipv4_t unused;
-                dns_resolve_ipv4("both.test", unused);
+                EXPECT_EQ(dns_resolve_ipv4("both.test", unused), result_quit);
             });
             fiber::fiber_sleep(50);
             fiber::thread_scheduler_get()->quit();

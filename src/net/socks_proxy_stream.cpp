@@ -26,18 +26,19 @@ result_t socks_proxy_stream_t::connect(const string_t& host, uint16_t port, cons
     if (host.length() > 255)
         return result_invalid_argument;
     const bool offers_login = !user.is_empty() && password.is_set();
-    return negotiate([=, this] { return open_tunnel(host, port, offers_login); }, deadline);
+    return negotiate([&] { return open_tunnel(host, port, offers_login, deadline); });
 }
 
-result_t socks_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, bool offers_login) {
+result_t socks_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, bool offers_login,
+                                           deadline_t deadline) {
     // Sends a request and reads the first two bytes of its answer: the version, and what the proxy says to
     // it.
     uint8_t answer = 0;
     const auto ask = [&](const std::vector<uint8_t>& request) -> result_t {
         std::array<uint8_t, 2> reply{};
-        result_t result = stream_write_all(lower(), request);
+        result_t result = stream_write_all(lower(), request, deadline);
         if (result.is_success())
-            result = stream_read_exact(lower(), reply);
+            result = stream_read_exact(lower(), reply, deadline);
         if (!result.is_success())
             return result;
         answer = reply[1];
@@ -70,14 +71,14 @@ result_t socks_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, 
         log_write_l4(log_, "The proxy refuses the tunnel: %u", answer);
         return result_not_supported;
     }
-    return skip_address();
+    return skip_address(deadline);
 }
 
 // Behind the answer stands from where the proxy connects: a zero, the kind of the address, itself and its
 // port.
-result_t socks_proxy_stream_t::skip_address() {
+result_t socks_proxy_stream_t::skip_address(deadline_t deadline) {
     std::array<uint8_t, 2> head{};
-    if (const result_t result = stream_read_exact(lower(), head); !result.is_success())
+    if (const result_t result = stream_read_exact(lower(), head, deadline); !result.is_success())
         return result;
 
     uint8_t size = 0;
@@ -87,11 +88,12 @@ result_t socks_proxy_stream_t::skip_address() {
         size = 16;
     } else if (head[1] != host_name) {
         return result_protocol_error;
-    } else if (const result_t result = stream_read_exact(lower(), {&size, 1}); !result.is_success()) {
+    } else if (const result_t result = stream_read_exact(lower(), {&size, 1}, deadline);
+               !result.is_success()) {
         return result;
     }
     std::vector<uint8_t> address(size + size_t{2});
-    return stream_read_exact(lower(), address);
+    return stream_read_exact(lower(), address, deadline);
 }
 
 } // namespace vorlix

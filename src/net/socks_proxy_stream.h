@@ -15,8 +15,8 @@ public:
                      const protected_blob_t& password, deadline_t deadline);
 
 private:
-    result_t open_tunnel(const string_t& host, uint16_t port, bool offers_login);
-    result_t skip_address();
+    result_t open_tunnel(const string_t& host, uint16_t port, bool offers_login, deadline_t deadline);
+    result_t skip_address(deadline_t deadline);
 };
 
 } // namespace vorlix

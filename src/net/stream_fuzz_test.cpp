@@ -1,12 +1,5 @@
-/* Gives arbitrary bytes to everything that reads packets and records from a stream. The test tries random
-ones for a moment; for a real search, with clang:
-
-clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -iquote src -o build/stream_fuzz \
-    $(find src/base src/actor src/protocol -name '*.cpp' ! -name '*_test.cpp' ! -name '*_helper.cpp') \
-    src/net/{channel_stream,framed_stream,framing,packet_channel,packet_stream,record_port,stream}.cpp \
-    src/net/stream_fuzz_test.cpp -lgtest -lcrypto -lssl -lz
-build/stream_fuzz -max_total_time=600
-*/
+// Gives arbitrary bytes to everything that reads packets and records from a stream. The test tries random
+// ones for a moment; for a real search, see cmake/layers.cmake.
 
 #include <gtest/gtest.h>
 
@@ -87,7 +80,7 @@ TEST(streams, may_carry_arbitrary_bytes) {
 
 } // namespace
 
-// Weak, as other tests of this layer have one too.
+// Weak, as the program with all tests has several.
 extern "C" __attribute__((weak)) int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     prepare();
     fiber::run_in_fiber([&] {

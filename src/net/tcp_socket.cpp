@@ -1,12 +1,15 @@
 #include "net/tcp_socket.h"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <memory>
 #include <utility>
 
 #include "actor/scheduler.h"
@@ -20,6 +23,8 @@ using change_t = poller_t::change_t;
 
 constexpr int backlog = 10;
 constexpr uint32_t keep_alive_probes = 10;
+constexpr uint32_t linger_ms = 30000; // as long as a peer may be silent
+constexpr uint32_t linger_step_ms = 5;
 
 // An address and port as the system's calls take them.
 struct socket_address_t {
@@ -59,6 +64,31 @@ struct socket_address_t {
         return is_found;
     }
 };
+
+bool has_bytes_under_way(int descriptor) { // not confirmed yet by the other end
+    int count = 0;
+    return ::ioctl(descriptor, SIOCOUTQ, &count) == 0 && count > 0;
+}
+
+// False when the other end sends no more.
+bool discard_input(int descriptor) {
+    ssize_t n = 1;
+    for (int i = 0; i < 64 && n > 0; ++i)
+        n = ::recv(descriptor, nullptr, 1 << 20, MSG_TRUNC);
+    return n > 0 || (n < 0 && errno == EAGAIN);
+}
+
+// Closing a socket into which the other end still sends resets the connection, and what that hasn't got yet
+// is lost: a farewell, for instance. So its bytes are taken for a while, and dropped.
+void close_when_sent(fiber::scheduler_t& scheduler, int descriptor) {
+    ::shutdown(descriptor, SHUT_WR);
+    fiber::fiber_create(scheduler, [socket = std::make_shared<fd_handle_t>(descriptor)] {
+        for (const deadline_t end(linger_ms); end.left() > 0 && has_bytes_under_way(socket->fd());) {
+            if (!discard_input(socket->fd()) || !fiber::fiber_sleep(linger_step_ms))
+                return;
+        }
+    });
+}
 
 } // namespace
 
@@ -133,6 +163,10 @@ result_t tcp_socket_t::open(const ip_address_t& local, uint16_t port, state_t st
     if (descriptor < 0)
         return errno_to_result(errno);
     watch(descriptor, state);
+    // Else a restarted service can't listen while the connections of the last one fade away, for a minute.
+    // The accepted sockets inherit it, which it takes.
+    if (state == state_t::listening)
+        set_option(SOL_SOCKET, SO_REUSEADDR, 1, "SO_REUSEADDR");
     const socket_address_t address(local, port);
     if ((port || !local.is_zero()) && ::bind(descriptor, &address.any, address.size) < 0)
         return errno_to_result(errno);
@@ -146,7 +180,8 @@ void tcp_socket_t::watch(int descriptor, state_t state) {
                           state == state_t::connecting ? poll_write : poll_read | poll_error,
                           [this](uint32_t events) { on_ready(events); });
     set_nodelay(options_.no_delay);
-    set_reuse(options_.reuse_address);
+    if (options_.share_port)
+        set_reuse(true);
     set_keepalive(options_.keep_alive, options_.keep_alive_idle_ms, options_.keep_alive_interval_ms);
     set_send_buffer(options_.send_buffer);
 }
@@ -155,6 +190,8 @@ void tcp_socket_t::close() {
     if (!is_open())
         return;
     scheduler().watch_remove(socket_);
+    if (state_ == state_t::connected && has_bytes_under_way(socket_.fd()))
+        close_when_sent(scheduler(), socket_.release());
     ::shutdown(socket_.fd(), SHUT_RDWR);
     socket_.close();
     state_ = state_t::idle;
@@ -280,8 +317,9 @@ void tcp_socket_t::set_nodelay(bool on) {
 }
 
 void tcp_socket_t::set_reuse(bool on) {
-    options_.reuse_address = on;
-    set_option(SOL_SOCKET, SO_REUSEADDR, on, "SO_REUSEADDR");
+    options_.share_port = on;
+    if (on)
+        set_option(SOL_SOCKET, SO_REUSEADDR, 1, "SO_REUSEADDR");
     set_option(SOL_SOCKET, SO_REUSEPORT, on, "SO_REUSEPORT", 5);
 }
 
@@ -296,6 +334,11 @@ void tcp_socket_t::set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms
             set_option(IPPROTO_TCP, TCP_KEEPINTVL, interval, "TCP_KEEPINTVL") &&
             set_option(IPPROTO_TCP, TCP_KEEPCNT, keep_alive_probes, "TCP_KEEPCNT");
     }
+    // Probes only look after an idle line. While data are under way, the system would try for 16 minutes.
+    set_option(IPPROTO_TCP,
+               TCP_USER_TIMEOUT,
+               on ? (idle + interval * keep_alive_probes) * 1000 : 0,
+               "TCP_USER_TIMEOUT");
 }
 
 // Only what waits to leave counts, as it delays all that is written later. SO_SNDBUF counts what is on its

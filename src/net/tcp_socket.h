@@ -16,11 +16,12 @@ namespace vorlix {
 
 struct socket_options_t {
     bool keep_alive = true;
-    bool reuse_address = false; // and port
+    bool share_port = false;
     bool no_delay = true;
     uint32_t send_buffer = 12288;        // written, but not sent yet
     uint32_t keep_alive_idle_ms = 10000; // both count in whole seconds, at least one
-    uint32_t keep_alive_interval_ms = 2000;
+    uint32_t keep_alive_interval_ms =
+        2000; // until ten probes have no answer: after 30 s the other end is gone
 };
 
 // The stream at the bottom. Its owner's fiber makes, connects and uses it:
@@ -71,7 +72,9 @@ public:
 
     // For the open connection and all later ones. A failure is logged, and the socket stays in use.
     void set_nodelay(bool on);
-    void set_reuse(bool on);
+    void set_reuse(bool on); // lets others that do so too, of any program of the same user, have the port
+    // How soon a vanished end is noticed, whether data are under way or not. One that is there, but lets
+    // nothing in for as long, counts as vanished too.
     void set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms);
     void set_send_buffer(uint32_t bytes);
     void set_bind_port(uint16_t port) { bind_port_ = port; } // from which to connect; 0 is any

@@ -315,6 +315,24 @@ TEST(tcp_socket, tells_of_one_pending_connection_for_each_that_is_accepted) {
     });
 }
 
+// While the connections that the last one has closed fade away. Nobody else gets the port meanwhile.
+TEST(tcp_socket, listens_again_where_a_service_has_just_ended) {
+    run_in_fiber([] {
+        uint16_t port = 0;
+        {
+            const test_listener_t listener;
+            port = listener.port;
+            const auto client = make_ref<tcp_socket_t>(), second = make_ref<tcp_socket_t>();
+            ASSERT_EQ(client->connect(loopback, port, enough_time), result_success);
+            listener.accept()->close();
+            uint8_t byte = 0;
+            EXPECT_EQ(stream_read_exact(*client, {&byte, 1}, enough_time), result_closed);
+            EXPECT_EQ(second->listen(loopback, port), result_t(result_category_t::posix, EADDRINUSE));
+        }
+        EXPECT_EQ(make_ref<tcp_socket_t>()->listen(loopback, port), result_success);
+    });
+}
+
 TEST(tcp_socket, works_without_standard_input) { // whose number the next descriptor gets
     run_in_fiber([] {
         const int input = dup(STDIN_FILENO);
@@ -350,6 +368,7 @@ TEST(tcp_socket, applies_its_options_to_each_connection) {
         EXPECT_EQ(option(SOL_SOCKET, SO_KEEPALIVE), 1);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_KEEPIDLE), 1);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_KEEPINTVL), 3);
+        EXPECT_EQ(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 31000); // as long, while data are under way
         EXPECT_EQ(option(IPPROTO_TCP, TCP_NODELAY), 0);
         socket->set_nodelay(true);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_NODELAY), 1);

@@ -16,10 +16,9 @@ class stream_frames_t final : public framed_stream_t {
 public:
     explicit stream_frames_t(ref_ptr<stream_t> lower, framing_t framing = framing_t::varint)
         : framed_stream_t(framing), lower_(std::move(lower)),
-          worker_(fiber::fiber_create(scheduler(), [this] { run(); })) {
-        lower_->unbind_loop();
+          worker_(scheduler(), lower_.get(), [this](const fiber::msg_t& message) { handle(message); }) {
+        lower_->request_readable();
     }
-    ~stream_frames_t() override { worker_->quit(); }
 
 private:
     uint32_t raw_write(std::span<const uint8_t> bytes) override {
@@ -29,7 +28,13 @@ private:
             lower_->request_writable();
         return count;
     }
+    // The lower stream is only read when this has nothing left: that is how the sender is slowed.
     uint32_t raw_read(std::span<uint8_t> buffer) override {
+        if (input_.is_empty()) {
+            const result_t result = stream_read_into_fifo(*lower_, input_, 65536);
+            if (input_.is_empty())
+                result.is_success() ? lower_->request_readable() : check(result);
+        }
         const auto count = std::min(static_cast<uint32_t>(buffer.size()), input_.size());
         std::copy_n(input_.unread().begin(), count, buffer.begin());
         input_.consume(count);
@@ -41,29 +46,21 @@ private:
         if (!result.is_success())
             post_close(result);
     }
-    void run() {
-        lower_->bind_current_loop();
-        lower_->request_readable();
-        while (const auto message = fiber::fiber_receive()) {
-            if (msg_cast<readable_msg_t>(*message, *lower_)) {
-                const result_t result = stream_read_into_fifo(*lower_, input_, 65536);
-                pump();
-                check(result);
-                if (result.is_success())
-                    lower_->request_readable();
-            } else if (msg_cast<writable_msg_t>(*message, *lower_)) {
-                flush();
-                if (pending_output() == 0)
-                    post_send_ntf();
-            } else if (const auto* const error = msg_cast<error_msg_t>(*message, *lower_)) {
-                post_close(error->result);
-            }
+    void handle(const fiber::msg_t& message) {
+        if (msg_cast<readable_msg_t>(message, *lower_)) {
+            pump();
+        } else if (msg_cast<writable_msg_t>(message, *lower_)) {
+            flush();
+            if (pending_output() == 0)
+                post_send_ntf();
+        } else if (const auto* const error = msg_cast<error_msg_t>(message, *lower_)) {
+            post_close(error->result);
         }
     }
 
     const ref_ptr<stream_t> lower_;
     byte_fifo_t input_;
-    const ref_ptr<fiber::fiber_t> worker_;
+    const stream_worker_t worker_;
 };
 
 } // namespace vorlix

@@ -58,8 +58,7 @@ TEST(tls_credentials, name_the_first_thing_that_is_wrong) {
 TEST(tls_credentials, choose_protocols_and_ciphers) {
     const auto credentials = test_identity_t(2048).credentials();
     credentials->alpn = "a,,bc";
-    credentials->cipher_list = "DHE-RSA-AES256-GCM-SHA384";
-    credentials->dh_group = "modp_2048";
+    credentials->cipher_list = "ECDHE-RSA-AES128-GCM-SHA256"; // not what they would choose
     const ssl_ctx_handle_t server_context = credentials->make_context();
     credentials->cipher_list = "DEFAULT";
 
@@ -75,7 +74,18 @@ TEST(tls_credentials, choose_protocols_and_ciphers) {
     const ssl_handle_t client(credentials->make_context()), server(server_context);
     shake_hands(client.get(), server.get());
     EXPECT_EQ(offered, "\1a\2bc");
-    EXPECT_STREQ(SSL_get_cipher_name(client.get()), "DHE-RSA-AES256-GCM-SHA384");
+    EXPECT_STREQ(SSL_get_cipher_name(client.get()), "ECDHE-RSA-AES128-GCM-SHA256");
+}
+
+TEST(tls_credentials, agree_on_a_key_in_their_group) {
+    const auto credentials = test_identity_t(2048).credentials();
+    if (!SSL_CTX_set_cipher_list(credentials->make_context().get(), "DHE"))
+        GTEST_SKIP() << "this system's OpenSSL has no such ciphers";
+    credentials->cipher_list = "DHE";
+    credentials->dh_group = "modp_2048";
+    const ssl_handle_t client(credentials->make_context()), server(credentials->make_context());
+    shake_hands(client.get(), server.get());
+    EXPECT_TRUE(char_view_t(SSL_get_cipher_name(client.get())).starts_with("DHE-"));
 }
 
 } // namespace

@@ -11,6 +11,10 @@ namespace vorlix {
 
 namespace {
 
+// A record waits here at the most, and then what OpenSSL itself has to say: a peer that provokes answers
+// which it doesn't read is cut off.
+constexpr uint32_t max_unsent = 64 << 10;
+
 result_t tls_result(uint32_t code) {
     return {result_category_t::tls, code};
 }
@@ -32,16 +36,9 @@ bio_handle_t tls_stream_t::make_transport() {
             return n ? 1 : 0;
         });
         BIO_meth_set_write_ex(made, [](BIO* bio, const char* data, size_t size, size_t* count) {
-            auto& self = *static_cast<tls_stream_t*>(BIO_get_data(bio));
-            const std::span bytes(reinterpret_cast<const uint8_t*>(data), size);
-            uint32_t n = 0;
-            self.lower_result_ = self.unsent_.is_empty() ? self.lower().write(bytes, n) : result_success;
-            if (!self.lower_result_.is_success())
-                return 0;
-            if (n < size) {
-                self.unsent_.append(bytes.subspan(n));
-                self.lower().request_writable();
-            }
+            BIO_clear_retry_flags(bio); // which the last read may have left
+            static_cast<tls_stream_t*>(BIO_get_data(bio))
+                ->send_encrypted({reinterpret_cast<const uint8_t*>(data), size});
             *count = size;
             return 1;
         });
@@ -53,6 +50,18 @@ bio_handle_t tls_stream_t::make_transport() {
     if (transport)
         BIO_set_data(transport.get(), this);
     return transport;
+}
+
+void tls_stream_t::send_encrypted(std::span<const uint8_t> bytes) {
+    uint32_t n = 0;
+    if (outgoing_.is_success() && unsent_.is_empty())
+        outgoing_ = lower().write(bytes, n);
+    else if (unsent_.size() > max_unsent)
+        outgoing_ = result_limit_exceeded;
+    if (outgoing_.is_success() && n < bytes.size()) {
+        unsent_.append(bytes.subspan(n));
+        lower().request_writable();
+    }
 }
 
 result_t tls_stream_t::start(bool is_client, deadline_t deadline) {
@@ -74,10 +83,10 @@ result_t tls_stream_t::start(bool is_client, deadline_t deadline) {
         SSL_set_connect_state(session_.get());
     else
         SSL_set_accept_state(session_.get());
-    return negotiate([this] { return shake_hands(); }, deadline);
+    return negotiate([&] { return shake_hands(deadline); });
 }
 
-result_t tls_stream_t::shake_hands() {
+result_t tls_stream_t::shake_hands(deadline_t deadline) {
     for (;;) {
         int returned = 0;
         result_t result;
@@ -86,17 +95,19 @@ result_t tls_stream_t::shake_hands() {
             returned = SSL_do_handshake(session_.get());
             result = outcome(returned, errors);
         }
-        if (returned == 1) {
+        if (result.is_success())
+            result = outgoing_;
+        if (result.is_success() && returned == 1) {
             state_ = result_success;
             return result_success;
         }
         if (result.is_success()) // the other side waits for the whole message
-            result = stream_write_all(lower(), unsent_.unread());
+            result = stream_write_all(lower(), unsent_.unread(), deadline);
         if (!result.is_success())
             return result;
         unsent_.consume(unsent_.size());
         lower().request_readable();
-        if (result = stream_wait_for<readable_msg_t>(lower(), {}); !result.is_success())
+        if (result = stream_wait_for<readable_msg_t>(lower(), deadline); !result.is_success())
             return result;
     }
 }
@@ -138,11 +149,12 @@ result_t tls_stream_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
     if (!state_.is_success())
         return state_;
     const openssl_errors_t errors;
-    while (count < bytes.size() && unsent_.is_empty() && outgoing_.is_success()) {
-        size_t n = 0;
-        outgoing_ =
-            outcome(SSL_write_ex(session_.get(), bytes.data() + count, bytes.size() - count, &n), errors);
-        count += n;
+    for (size_t n = 1; n && count < bytes.size() && unsent_.is_empty() && outgoing_.is_success();
+         count += n) {
+        n = 0;
+        const int returned = SSL_write_ex(session_.get(), bytes.data() + count, bytes.size() - count, &n);
+        if (const result_t result = outcome(returned, errors); !result.is_success())
+            outgoing_ = result;
     }
     sent_ += count;
     return count ? result_success : outgoing_;
@@ -169,7 +181,10 @@ void tls_stream_t::look_for_data() {
 
 void tls_stream_t::request_writable() {
     is_writable_requested_ = true;
-    lower().request_writable();
+    if (outgoing_.is_success())
+        lower().request_writable();
+    else
+        send_rest();
 }
 
 result_t tls_stream_t::handle(const fiber::msg_t& message) {

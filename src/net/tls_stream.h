@@ -24,7 +24,6 @@ class tls_stream_t final : public layered_stream_t {
 public:
     explicit tls_stream_t(const tls_credentials_t& credentials) // raises as make_context() does
         : context_(credentials.make_context()) {}
-    ~tls_stream_t() override { end_worker(); }
 
     // The handshake. Until it has succeeded, reading and writing are a result_invalid_state.
     result_t start(bool is_client, deadline_t deadline);
@@ -40,9 +39,11 @@ public:
 
 private:
     bio_handle_t make_transport();
-    result_t shake_hands();
+    result_t shake_hands(deadline_t deadline);
     result_t outcome(int returned, const openssl_errors_t& errors) const;
     size_t decrypt(int (*how)(SSL*, void*, size_t, size_t*), std::span<uint8_t> buffer);
+
+    void send_encrypted(std::span<const uint8_t> bytes);
 
     result_t handle(const fiber::msg_t& message) override;
     void send_rest();
@@ -51,10 +52,10 @@ private:
 
     const ssl_ctx_handle_t context_;
     ssl_handle_t session_;
-    result_t lower_result_; // of its last read or write
+    result_t lower_result_; // of its last read
 
     result_t state_ = result_invalid_state; // success once it is open, and in the end why that is over
-    result_t outgoing_ = result_success;    // may fail earlier, with bytes left to read
+    result_t outgoing_ = result_success;    // may fail earlier, with bytes left to read: OpenSSL isn't told
     byte_fifo_t unsent_{0};                 // encrypted; the lower stream will tell when it takes more
     bool is_drained_ = false;               // nothing to read before the lower stream has more
     bool is_readable_requested_ = false;

@@ -11,6 +11,7 @@
 
 #include "base/files/test_support.h"
 #include "base/net/test_server.h"
+#include "net/packet_stream.h"
 #include "net/test_identity.h"
 #include "net/test_sockets.h"
 
@@ -337,6 +338,41 @@ TEST(tls_stream, wakes_a_writer_when_the_connection_ends) {
             EXPECT_EQ(read_text(*pair.near, 5), "words");
         });
     }
+}
+
+TEST(tls_stream, fails_to_write_when_the_other_end_has_gone) {
+    run_in_fiber([] {
+        const tls_pair_t pair;
+        uint32_t count = 0;
+        uint8_t byte = 0;
+        EXPECT_EQ(stream_write_all(*pair.near, bytes_of("nobody reads this")), result_success);
+        EXPECT_EQ(pair.near->read({&byte, 1}, count), result_success);
+        EXPECT_EQ(count, 0u);
+        pair.sockets.far->close();
+        fiber::fiber_sleep(20);
+        const result_t result = stream_write_all(*pair.near, mixed_bytes(1'000'000), enough_time);
+        EXPECT_EQ(result.category, result_category_t::posix) << result.to_string().c_str();
+    });
+}
+
+// Its owner may let go of it in the middle of something, such as taking it out of a list.
+TEST(tls_stream, goes_with_all_its_layers_before_others_run) {
+    run_in_fiber([] {
+        tls_pair_t pair;
+        auto packets = make_ref<packet_stream_t>(std::exchange(pair.near, nullptr));
+        packets->set_reading(true);
+        fiber::fiber_sleep(10);
+        bool has_run = false;
+        fiber_spawn([&] { has_run = true; });
+        packets = nullptr;
+        EXPECT_FALSE(has_run);
+
+        uint32_t count = 0; // the socket is free for another owner
+        pair.sockets.near->bind_current_loop();
+        EXPECT_EQ(pair.sockets.near->write(bytes_of("x"), count), result_success);
+        fiber::fiber_sleep(10);
+        EXPECT_TRUE(has_run);
+    });
 }
 
 TEST(tls_stream, ends_at_a_record_that_somebody_has_changed) {

@@ -12,7 +12,7 @@ The receiver tells what has come, how it ended, and how long the small records t
 
 #include "actor/scheduler.h"
 #include "base/errors/log.h"
-#include "base/system/program.h"
+#include "base/system/memory.h"
 #include "net/tcp_socket.h"
 #include "net/test_transfer.h"
 
@@ -31,7 +31,6 @@ result_t send(ipv4_t address, uint16_t port, uint64_t bytes) {
 
 result_t receive(ipv4_t address, uint16_t port) {
     const auto listener = make_ref<tcp_socket_t>(), socket = make_ref<tcp_socket_t>();
-    listener->set_reuse(true);
     transfer_t transfer;
     transfer.result = listener->listen(address, port);
     if (transfer.result.is_success())

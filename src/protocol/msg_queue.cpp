@@ -8,9 +8,10 @@ namespace base {
 
 namespace {
 
-// Of the 256 numbers, half lie ahead of a group and the others behind it. With this many packets of later
-// groups, none can be so far ahead that it seems to be behind.
-constexpr uint32_t max_early = INT8_MAX - 1;
+// How far the groups that have come may be ahead of one that isn't complete. Half of the 256 numbers lie
+// ahead of a group and the others behind it. What is left of the first half is for groups of which nothing
+// has come.
+constexpr uint64_t max_ahead = 100;
 
 } // namespace
 
@@ -38,7 +39,7 @@ void msg_queue_service_t::sort_in(ref_ptr<packet_t> packet) {
     group.missing = group.missing.value_or(std::clamp(packet->sub_id_count(), 1u, 255u)) - 1;
     group.waiting.push_back(std::move(packet));
 
-    while (groups_[incomplete_].missing == 0u || waiting_from(incomplete_ + 1) > max_early) {
+    while (groups_[incomplete_].missing == 0u || groups_.rbegin()->first - incomplete_ > max_ahead) {
         if (groups_[incomplete_].missing != 0u)
             log_write_l4(log_, "packets of group %u are missing", static_cast<uint8_t>(incomplete_));
         groups_[incomplete_].missing = 0;
@@ -46,16 +47,12 @@ void msg_queue_service_t::sort_in(ref_ptr<packet_t> packet) {
     }
 }
 
-uint32_t msg_queue_service_t::waiting_from(uint64_t number) const {
-    size_t count = 0;
-    for (auto group = groups_.lower_bound(number); group != groups_.end(); ++group)
-        count += group->second.waiting.size();
-    return static_cast<uint32_t>(count);
-}
-
 uint32_t msg_queue_service_t::pending_count() const {
     const std::lock_guard guard(mutex_);
-    return waiting_from(0) + static_cast<uint32_t>(after_reset_.size());
+    size_t count = after_reset_.size();
+    for (const auto& [number, group] : groups_)
+        count += group.waiting.size();
+    return static_cast<uint32_t>(count);
 }
 
 void msg_queue_service_t::reset(uint8_t group) {

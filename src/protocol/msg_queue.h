@@ -33,7 +33,7 @@ public:
 //       └─┬─┘   └ delivered when group_done() has returned for group 1
 //         └ delivered at the same time, as far as there are workers
 //
-// A peer can't hold it up for long: when too many packets of later groups wait, the group that is due ends
+// A peer can't hold it up for long: when groups come that are far ahead of the one that is due, that one ends
 // with what has come of it. What comes for a group that is over, or without a number, is dropped.
 class msg_queue_service_t : public service_t {
 public:
@@ -59,7 +59,6 @@ private:
     void on_start() override;
     void on_stop() override;
     void sort_in(ref_ptr<packet_t> packet);
-    uint32_t waiting_from(uint64_t number) const;
     void run();
     void finish_reset(std::unique_lock<std::mutex>& lock);
     void call(std::unique_lock<std::mutex>& lock, const callable_t<void()>& call);

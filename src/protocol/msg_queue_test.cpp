@@ -188,6 +188,19 @@ TEST_F(msg_queue, goes_on_without_packets_that_never_come) {
     }
 }
 
+TEST_F(msg_queue, waits_for_the_last_part_of_a_picture_while_the_next_ones_come) {
+    string_t delivered;
+    for (uint32_t number = 0; number < 4; ++number) {
+        for (uint32_t part = number ? 0 : 1; part < 200; ++part)
+            push(number, 200);
+        for (uint32_t part = 0; part < 200; ++part)
+            delivered += string_format("%u ", number);
+        delivered += string_format("(%u) ", number);
+    }
+    push(0, 200);
+    expect(delivered);
+}
+
 TEST_F(msg_queue, starts_anew_when_nothing_is_being_delivered) {
     reset_during_delivery();
     expect("7 (7) 8 (8) ");

@@ -25,7 +25,8 @@ public:
         start(store, {.written = {layer_id_t::user, layer_id_t::system, layer_id_t::service}});
     }
     void start_frontend(config_store_t& store) const {
-        start(store, {.written = {layer_id_t::user}, .only_read = {layer_id_t::system}});
+        start(store,
+              {.written = {layer_id_t::user}, .only_read = {layer_id_t::system}, .is_system_wide = true});
     }
 
     std::string read(const char* file) const { return read_file(scratch_ / file); }

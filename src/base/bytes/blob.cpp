@@ -1,10 +1,10 @@
 #include "base/bytes/blob.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 
 #include "base/errors/exception.h"
-#include "base/system/program.h"
 
 namespace base {
 
@@ -16,7 +16,8 @@ blob_t::blob_t(std::span<const uint8_t> bytes) {
 }
 
 void blob_t::wipe() {
-    memory_wipe(block_.get(), block_size_);
+    if (block_)
+        explicit_bzero(block_.get(), block_size_);
 }
 
 blob_t blob_t::slice(uint32_t start, uint32_t count) const {

@@ -54,6 +54,7 @@ void byte_fifo_t::append(std::span<const uint8_t> bytes) {
 }
 
 uint32_t byte_fifo_t::set_size(uint32_t n) {
+    assert(n <= capacity_ - start_);
     return std::exchange(end_, start_ + n) - start_;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -32,10 +33,16 @@ public:
     // Room for n more bytes behind the unread ones; commit() then makes the bytes written there unread.
     // Past max_capacity it raises out_of_memory_exception_t and leaves the buffer as it was.
     uint8_t* reserve(size_t n) { return n <= capacity_ - end_ ? data_.get() + end_ : make_room(n); }
-    void commit(uint32_t n) { end_ += n; }
+    void commit(uint32_t n) {
+        assert(n <= capacity_ - end_);
+        end_ += n;
+    }
 
     void append(std::span<const uint8_t> bytes);
-    void consume(uint32_t n) { start_ += n; }
+    void consume(uint32_t n) {
+        assert(n <= size());
+        start_ += n;
+    }
 
     // Moves the tail and returns the old size. A length word is patched in front of a finished body by
     // setting the size back to it, writing it again, and setting the size forward.

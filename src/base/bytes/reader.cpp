@@ -71,8 +71,14 @@ std::span<const uint8_t> byte_reader_t::read_counted() {
 }
 
 void byte_reader_t::read_blob(blob_t& out) {
+    constexpr size_t smallest_slice = 4096; // which keeps the whole source
     const auto bytes = read_counted();
-    if (!failed_)
+    if (failed_)
+        return;
+    if (source_ && bytes.size() >= smallest_slice)
+        out = source_->slice(position_ - static_cast<uint32_t>(bytes.size()),
+                             static_cast<uint32_t>(bytes.size()));
+    else
         out = blob_t(bytes);
 }
 

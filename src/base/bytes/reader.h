@@ -18,6 +18,9 @@ namespace base {
 class byte_reader_t {
 public:
     bool failed() const { return failed_; }
+    void share(const blob_t& source) {
+        source_ = &source;
+    }                                         // it holds the bytes: large blobs become slices of it
     void set_throw(bool on) { throws_ = on; } // the first short read then raises data_stream_exception_t
 
     void read_bool(bool& out); // any byte but 0 is true
@@ -87,6 +90,7 @@ private:
     std::span<const uint8_t> bytes_;
     uint32_t position_ = 0;
     const bool swaps_;
+    const blob_t* source_ = nullptr;
     bool throws_ = false;
     bool failed_ = false;
 };

@@ -19,6 +19,25 @@ uint32_t byte_writer_t::write_varint64(uint64_t value) {
     return count;
 }
 
+uint32_t byte_writer_t::set_size(uint32_t size) {
+    const uint32_t old = this->size();
+    noted_size_ = 0;
+    for (size_t i = 0; noted_ && i < noted_->size() && (*noted_)[i].position < size; ++i)
+        noted_size_ += (*noted_)[i].blob.size();
+    fifo_.set_size(size - noted_size_);
+    return old;
+}
+
+void byte_writer_t::write_blob(const blob_t& blob) {
+    if (!noted_ || blob.size() < smallest_noted)
+        return write_blob(blob.bytes());
+    if (blob.size() > byte_fifo_t::max_capacity - size())
+        throw out_of_memory_exception_t();
+    write_u32(blob.size());
+    noted_->push_back({size(), blob});
+    noted_size_ += blob.size();
+}
+
 void byte_writer_t::write_blob(std::span<const uint8_t> bytes) {
     fifo_.reserve(sizeof(uint32_t) + bytes.size()); // when that raises, no count is left behind
     write_u32(static_cast<uint32_t>(bytes.size()));

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <vector>
 
 #include "base/bytes/blob.h"
 #include "base/bytes/fifo.h"
@@ -23,6 +24,16 @@ namespace base {
 // set_size() back to the placeholder, write the length, set_size() forward to the end.
 class byte_writer_t {
 public:
+    // Where a record goes on from here to a place of its own, large blobs needn't be copied into the FIFO
+    // first: they are only noted, with the number of bytes that were written before them. They still count in
+    // size().
+    struct noted_t {
+        uint32_t position;
+        blob_t blob;
+    };
+    static constexpr uint32_t smallest_noted = 4096;
+    void note_blobs(std::vector<noted_t>& noted) { noted_ = &noted; } // an empty list; the FIFO is empty, too
+
     void write_bool(bool value) { write_u8(value); }
     void write_u8(uint8_t value) { write_number(value); }
     void write_u16(uint16_t value) { write_number(value); }
@@ -50,13 +61,14 @@ public:
 
     void write_bytes(std::span<const uint8_t> bytes) { fifo_.append(bytes); } // no count
     void write_blob(std::span<const uint8_t> bytes);
+    void write_blob(const blob_t& blob);
     void write_fifo(const byte_fifo_t& fifo) { write_blob(fifo.unread()); } // which keeps its bytes
     void write_string(char_view_t text) { write_blob(bytes_of(text)); }
     // With a count of 8, 16 or 32 bits. A text that is too long for it is cut at a character and logged.
     void write_string_sized(char_view_t text, uint32_t count_bits);
 
-    uint32_t size() const { return fifo_.size(); }
-    uint32_t set_size(uint32_t size) { return fifo_.set_size(size); } // returns the old one
+    uint32_t size() const { return fifo_.size() + noted_size_; }
+    uint32_t set_size(uint32_t size); // returns the old one
 
 protected:
     byte_writer_t(byte_fifo_t& fifo, std::endian order) : fifo_(fifo), swaps_(order != std::endian::native) {}
@@ -64,6 +76,8 @@ protected:
 private:
     byte_fifo_t& fifo_;
     const bool swaps_;
+    std::vector<noted_t>* noted_ = nullptr;
+    uint32_t noted_size_ = 0; // of those before the end
 };
 
 class byte_writer_be_t : public byte_writer_t {

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <utility>
 
-#include "base/threads/locks.h"
+#include "base/containers/spinlock.h"
 
 namespace base {
 
@@ -50,6 +50,10 @@ public:
     T* operator->() const { return object_; }
     T& operator*() const { return *object_; }
     explicit operator bool() const { return object_ != nullptr; }
+    // True only when nobody else has the object and all that others did with it is done.
+    bool is_only_reference() const {
+        return object_ && object_->ref_object_t::references_.load(std::memory_order_acquire) == 1;
+    }
 
     friend bool operator==(const ref_ptr& a, const ref_ptr& b) { return a.object_ == b.object_; }
     friend bool operator==(const ref_ptr& a, const T* b) { return a.object_ == b; }

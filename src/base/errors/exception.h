@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 
 #include "base/text/string.h"
 
@@ -10,13 +11,13 @@ class log_source_t;
 
 // The root of the family: misuse of an object, text that doesn't convert, a system call that failed. What the
 // network, a file or a peer does is an outcome and travels as a result value instead.
-class exception_t {
+class exception_t : public std::exception {
 public:
     exception_t(string_t message = "An unknown error occurred.") : message_(std::move(message)) {}
     exception_t(const log_source_t& source, const string_t& text); // "name: text"
-    virtual ~exception_t() = default;
 
     const string_t& message() const { return message_; }
+    const char* what() const noexcept override { return message_.c_str(); }
 
 private:
     string_t message_;
@@ -117,10 +118,11 @@ public:
 };
 
 // Raised by the small text parsers of the user interface with a fixed text. It stands outside the family.
-class parse_exception_t {
+class parse_exception_t : public std::exception {
 public:
     explicit parse_exception_t(const char* text) : text_(text) {}
     const char* text() const { return text_; }
+    const char* what() const noexcept override { return text_; }
 
 private:
     const char* text_;

@@ -1,6 +1,7 @@
 #include "base/errors/log.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/time.h>
@@ -10,12 +11,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <mutex>
+#include <utility>
 #include <vector>
 
-#include "base/files/file_lock_guard.h"
 #include "base/text/utf8.h"
-#include "base/threads/locks.h"
-#include "base/threads/thread.h"
 
 namespace base {
 
@@ -75,26 +75,34 @@ public:
         const std::lock_guard guard(mutex_);
         if (!open_file())
             return false;
-        const file_lock_guard_t file_lock(fd_);
+        TEMP_FAILURE_RETRY(flock(fd_, LOCK_EX));
+        append(line);
+        flock(fd_, LOCK_UN);
+        return true;
+    }
+
+private:
+    void append(char_view_t line) {
         struct stat state;
         if (fstat(fd_, &state) != 0) {
             std::printf("ERROR: %d\n", errno);
-            return true;
+            return;
         }
         write_at(fd_, state.st_size, line);
         const off_t size = state.st_size + static_cast<off_t>(line.size());
         if (size > max_file_size)
             keep_newest(size);
-        return true;
     }
 
-private:
     bool open_file() {
         if (fd_ >= 0)
             return true;
-        fd_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-        if (fd_ >= 0)
+        // Nobody else may open it: whoever can read a file can lock it, and would stop this process.
+        fd_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (fd_ >= 0) {
+            fchmod(fd_, 0600); // an older one
             return true;
+        }
         std::printf("Error opening logfile (%d)\n", errno);
         std::fprintf(stderr, "Could not create the logfile (%d)\n", errno);
         std::fputs("Logging error.", stderr);
@@ -118,7 +126,7 @@ private:
             std::printf("ERROR: %d\n", errno);
     }
 
-    mutex_t mutex_;
+    std::recursive_mutex mutex_;
     string_t path_;
     string_t role_;
     int fd_ = -1;

@@ -1,6 +1,7 @@
 #include "base/errors/log.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
@@ -229,6 +230,15 @@ TEST(io_result, comes_from_system_errors) {
     EXPECT_STREQ(io_result_name(15), "io_filename_too_long");
     EXPECT_STREQ(io_result_name(16), "unknown");
     EXPECT_STREQ(io_result_key(12), "kl.file_manager.error.unknown");
+}
+
+TEST_F(log_file, is_for_its_owner_alone) {
+    write_file(path_, "");
+    chmod(path_.c_str(), 0644); // as older ones are
+    log_write_l4(log_, "a secret");
+    struct stat state;
+    ASSERT_EQ(stat(path_.c_str(), &state), 0);
+    EXPECT_EQ(state.st_mode & 07777, 0600u);
 }
 
 } // namespace

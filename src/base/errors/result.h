@@ -132,7 +132,7 @@ enum tramix_code_t : uint32_t {
     tramix_file_transfer_not_supported,
 };
 
-struct result_t {
+struct [[nodiscard]] result_t {
     result_category_t category = result_category_t::general;
     uint32_t code = 0;
 

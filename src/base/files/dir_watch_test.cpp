@@ -31,15 +31,15 @@ TEST(dir_watch, tells_of_changes_in_its_directory) {
     EXPECT_LT(watch.drain(), 1);
 
     // Another directory starts without the notices of the first one.
-    file_remove(directory / "a/file");
+    ASSERT_EQ(file_remove(directory / "a/file"), io_ok);
     ASSERT_TRUE(watch.set_path(directory / "b"));
     write_file(directory / "a/file", "text");
     EXPECT_EQ(poller.wait(10), wait_result_t::timed_out);
     for (const auto& change : {
              +[](const scratch_dir_t& d) { write_file(d / "b/file", "text"); },
-             +[](const scratch_dir_t& d) { path_rename(d / "b/file", d / "a/moved"); },
-             +[](const scratch_dir_t& d) { path_rename(d / "a/moved", d / "b/file"); },
-             +[](const scratch_dir_t& d) { file_remove(d / "b/file"); },
+             +[](const scratch_dir_t& d) { ASSERT_EQ(path_rename(d / "b/file", d / "a/moved"), io_ok); },
+             +[](const scratch_dir_t& d) { ASSERT_EQ(path_rename(d / "a/moved", d / "b/file"), io_ok); },
+             +[](const scratch_dir_t& d) { ASSERT_EQ(file_remove(d / "b/file"), io_ok); },
          }) {
         change(directory);
         EXPECT_EQ(poller.wait(10000), wait_result_t::signalled);

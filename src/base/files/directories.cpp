@@ -6,6 +6,7 @@
 
 #include "base/errors/log.h"
 #include "base/files/file_system.h"
+#include "base/files/owner_rights.h"
 #include "base/files/paths.h"
 #include "base/system/program.h"
 #include "base/system/random.h"
@@ -19,8 +20,10 @@ string_t trace_directory;
 
 // Both are "" where the base is.
 string_t made_dir(const string_t& base, char_view_t sub) {
-    if (!base.is_empty())
+    if (!base.is_empty()) {
+        const owner_rights_t rights(base);
         make_dirs(base, sub);
+    }
     return path_join_nonempty(base, sub);
 }
 
@@ -114,7 +117,9 @@ string_t recordings_dir() {
 bool runtime_temp_dir_try(string_t& out, char_view_t sub, char_view_t name) {
     static const log_source_t log("directories");
     const string_t directory = path_join(temp_dir(), program_name());
-    if (!path_is_rw_for_user(temp_dir()) || !make_shared_dir(directory) || !dir_supports_fifo(directory)) {
+    const bool is_there = path_is_rw_for_user(temp_dir()) && make_shared_dir(directory);
+    const owner_rights_t rights(directory); // whoever came first has made it
+    if (!is_there || !dir_supports_fifo(directory)) {
         log_write_l5(log, "%S can't hold the run-time files", directory);
         return false;
     }

@@ -43,7 +43,7 @@ string_t recordings_dir(); // makes "recordings" in the system's configuration
 bool runtime_temp_dir_try(string_t& out, char_view_t sub, char_view_t name = {});
 string_t runtime_temp_path(char_view_t sub, char_view_t name = {}); // "" where there is no such folder
 
-string_t temp_dir();                                               // where named events lie
+string_t temp_dir();                                               // that of all users
 string_t unique_file_name(char_view_t prefix, char_view_t suffix); // "prefix-64 random bits-suffix"
 
 } // namespace base

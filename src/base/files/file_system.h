@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "base/containers/string_lists.h"
 #include "base/errors/io_result.h"
-#include "base/text/text_tools.h"
 
 namespace base {
 

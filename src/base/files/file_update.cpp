@@ -1,6 +1,7 @@
 #include "base/files/file_update.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,14 +12,42 @@
 #include <string>
 
 #include "base/files/file.h"
-#include "base/files/file_lock_guard.h"
+#include "base/files/owner_rights.h"
+#include "base/system/clocks.h"
 
 namespace base {
 
 namespace {
 
+constexpr off_t max_text_size =
+    16 << 20; // no settings are larger, and a user's file must not fill the memory
+constexpr uint32_t foreign_lock_ms = 1000;
+
+struct text_file_t {
+    string_t text;
+    struct stat state;
+};
+
+fs_error_t read_text_file(const string_t& path, text_file_t& out) {
+    const fd_handle_t file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)); // a fifo would block
+    if (!file.is_valid() || fstat(file.fd(), &out.state) != 0)
+        return errno_to_io_result(errno);
+    if (!S_ISREG(out.state.st_mode)) // a device must not be replaced by a file
+        return io_access_denied;
+    if (out.state.st_size > max_text_size)
+        return errno_to_io_result(EFBIG);
+    std::string text(out.state.st_size, '\0');
+    const size_t size = read_fully(file.fd(), {reinterpret_cast<uint8_t*>(text.data()), text.size()});
+    if (size < text.size() && errno != 0)
+        return errno_to_io_result(errno);
+    text.resize(size);
+    out.text = std::move(text);
+    return io_ok;
+}
+
 // The new file takes the old one's place as a whole, with all of its bytes on the disk.
-bool replace(const string_t& path, const struct stat& old, uint32_t mode, char_view_t text) {
+bool replace(const string_t& path, const struct stat& old, bool gives_owner, uint32_t mode,
+             char_view_t text) {
     const string_t fresh_path = path + ".new";
     unlink(fresh_path.c_str()); // of somebody who died here
     const fd_handle_t fresh(
@@ -27,8 +56,7 @@ bool replace(const string_t& path, const struct stat& old, uint32_t mode, char_v
         return false;
 
     const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
-    const bool is_root = geteuid() == 0;
-    if ((is_root && fchown(fresh.fd(), old.st_uid, old.st_gid) != 0) || fchmod(fresh.fd(), mode) != 0 ||
+    if ((gives_owner && fchown(fresh.fd(), old.st_uid, old.st_gid) != 0) || fchmod(fresh.fd(), mode) != 0 ||
         write_fully(fresh.fd(), bytes) < bytes.size() || fsync(fresh.fd()) != 0 ||
         rename(fresh_path.c_str(), path.c_str()) != 0) {
         const int error = errno;
@@ -41,36 +69,56 @@ bool replace(const string_t& path, const struct stat& old, uint32_t mode, char_v
     return true;
 }
 
+// Another user may never let go of a lock.
+bool wait_for_lock(int fd) {
+    struct stat state;
+    if (fstat(fd, &state) != 0)
+        return false;
+    if (state.st_uid == geteuid())
+        return TEMP_FAILURE_RETRY(flock(fd, LOCK_EX)) == 0;
+    for (const uint64_t end = monotonic_ms() + foreign_lock_ms; flock(fd, LOCK_EX | LOCK_NB) != 0;) {
+        if ((errno != EWOULDBLOCK && errno != EINTR) || monotonic_ms() >= end)
+            return false;
+        sleep_ms(5);
+    }
+    return true;
+}
+
 } // namespace
+
+fs_error_t file_read_text(const string_t& path, string_t& text) {
+    const owner_rights_t rights(path);
+    text_file_t file;
+    const fs_error_t error = read_text_file(path, file);
+    text = std::move(file.text);
+    return error;
+}
 
 fs_error_t file_update(const string_t& path, uint32_t mode,
                        const callable_t<string_t(const string_t&)>& change) {
-    for (;;) {
-        const fd_handle_t file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, mode));
-        if (!file.is_valid())
-            return errno_to_io_result(errno);
-        const file_lock_guard_t lock(file.fd());
+    const owner_rights_t rights(path);
+    if (!fd_handle_t(open(path.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, mode)).is_valid())
+        return errno_to_io_result(errno);
+    const std::unique_ptr<char, void (*)(void*)> found(realpath(path.c_str(), nullptr), free);
+    if (!found)
+        return errno_to_io_result(errno);
+    const string_t real_path = found.get();
+    struct stat named;
+    if (stat(real_path.c_str(), &named) != 0 || !S_ISREG(named.st_mode))
+        return io_access_denied; // before a lock is left beside a device
 
-        // Whoever had the lock before may have put a new file in the place of this one.
-        struct stat locked, named;
-        const std::unique_ptr<char, void (*)(void*)> real_path(realpath(path.c_str(), nullptr), free);
-        if (!real_path || stat(real_path.get(), &named) != 0 || fstat(file.fd(), &locked) != 0) {
-            if (errno == ENOENT)
-                continue;
-            return errno_to_io_result(errno);
-        }
-        if (locked.st_dev != named.st_dev || locked.st_ino != named.st_ino)
-            continue;
-        if (!S_ISREG(locked.st_mode)) // a device must not be replaced by a file
-            return io_access_denied;
+    const fd_handle_t lock_file(
+        open((real_path + ".lock").c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600));
+    if (!lock_file.is_valid() || !wait_for_lock(lock_file.fd()))
+        return errno_to_io_result(errno);
 
-        std::string text(locked.st_size, '\0');
-        const size_t size = read_fully(file.fd(), {reinterpret_cast<uint8_t*>(text.data()), text.size()});
-        if (size < text.size() && errno != 0)
-            return errno_to_io_result(errno);
-        text.resize(size);
-        return replace(real_path.get(), locked, mode, change(text)) ? io_ok : errno_to_io_result(errno);
-    }
+    text_file_t file;
+    if (const fs_error_t error = read_text_file(real_path, file); error != io_ok)
+        return error;
+    const string_t text = change(file.text);
+    const bool is_same = text == file.text && (file.state.st_mode & 07777) == mode;
+    const bool is_root = geteuid() == 0 && !rights.are_borrowed();
+    return is_same || replace(real_path, file.state, is_root, mode, text) ? io_ok : errno_to_io_result(errno);
 }
 
 } // namespace base

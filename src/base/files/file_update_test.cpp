@@ -90,7 +90,7 @@ TEST(file_update, keeps_the_old_text_when_the_new_one_finds_no_room) {
     });
     EXPECT_EQ(limited.wait(), 1);
     EXPECT_EQ(read_file(path), "old");
-    EXPECT_EQ(dir_list(directory.path()).count(), 3u);
+    EXPECT_EQ(dir_list(directory.path()).count(), 4u); // with the lock
 }
 
 TEST(file_update, sets_the_mode_and_keeps_links_and_owner) {

@@ -2,7 +2,8 @@
 
 #include <wordexp.h>
 
-#include "base/text/text_tools.h"
+#include "base/containers/string_lists.h"
+#include "base/text/tokenizer.h"
 
 namespace base {
 
@@ -52,6 +53,21 @@ string_t path_clean(char_view_t path) {
 string_t path_to_unix(string_t path) {
     path.replace_char('\\', '/');
     return path;
+}
+
+string_t path_normalize(char_view_t path) {
+    path = path.substr(0, path.find('\0')); // where the system stops reading it
+    string_array_t kept;
+    for (tokenizer_t parts(view_trim(path, "\n\r \""), "/\\", true); parts.has_token(); parts.next()) {
+        const string_t token = parts.token();
+        const char_view_t part = view_trim(token);
+        if (!part.empty() && part != "." && part != "..")
+            kept.push(part);
+    }
+    string_t normalized = string_join(kept, "/");
+    if (normalized.ends_with(":"))
+        normalized += "/";
+    return normalized;
 }
 
 string_t path_file_name(char_view_t path) {

@@ -18,6 +18,9 @@ string_t path_append(const string_t& path, char_view_t component);
 // What a user typed or pasted, without the blanks, quotes, line breaks and slashes around it.
 string_t path_clean(char_view_t path);
 string_t path_to_unix(string_t path);
+// A clean relative path: quotes and blanks around it, backslashes, empty, "." and ".." parts are gone, so it
+// never climbs out of the directory under which it is applied.
+string_t path_normalize(char_view_t path);
 string_t path_file_name(char_view_t path); // "" where the path ends with a separator
 inline bool path_is_absolute(char_view_t path) {
     return path.starts_with('/');

@@ -74,5 +74,21 @@ TEST(shell_words, never_run_a_command) {
     EXPECT_FALSE(std::filesystem::exists(std::getenv("MARK")));
 }
 
+TEST(path_normalize, never_climbs_out) {
+    const struct {
+        char_view_t path, normalized;
+    } cases[] = {
+        {"\"C:\\dir\\..\\file.txt\"", "C:/dir/file.txt"},
+        {"/a/./b/", "a/b"},
+        {"..\\..\\etc", "etc"},
+        {"a/ .. /b", "a/b"},
+        {{"..\0/a", 5}, ""}, // the system reads a path up to its first NUL
+        {"C:", "C:/"},
+        {"", ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(path_normalize(c.path), c.normalized);
+}
+
 } // namespace
 } // namespace base

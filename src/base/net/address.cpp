@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "base/containers/string_lists.h"
 #include "base/text/format.h"
 #include "base/text/parse.h"
-#include "base/text/text_tools.h"
 
 namespace base {
 

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "base/containers/hash_table.h"
-#include "base/text/text_tools.h"
+#include "base/containers/string_lists.h"
 
 namespace base {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/text/text_tools.h"
+#include "base/containers/string_lists.h"
 
 namespace base {
 

@@ -1,6 +1,7 @@
 #include "base/system/clocks.h"
 
 #include <chrono>
+#include <thread>
 
 namespace base {
 
@@ -59,6 +60,10 @@ uint32_t rate_counter_t::tick() {
     }
     ++count_;
     return last_;
+}
+
+void sleep_ms(uint32_t ms) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
 }
 
 } // namespace base

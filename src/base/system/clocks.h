@@ -7,6 +7,8 @@ namespace base {
 uint64_t wall_clock_us(); // the calendar's time, since 1970 in UTC; it can jump
 uint64_t monotonic_ms();  // since the system's start; it never goes back
 
+void sleep_ms(uint32_t ms);
+
 // These three belong to one thread or are guarded by their owner's lock.
 
 class stopwatch_t {

@@ -4,8 +4,6 @@
 
 #include <ctime>
 
-#include "base/system/program.h"
-
 namespace base {
 namespace {
 

@@ -15,7 +15,6 @@
 #include <utility>
 
 #include "base/errors/log.h"
-#include "base/system/program.h"
 
 namespace base {
 

@@ -10,6 +10,11 @@ namespace base {
 // The first thing that main does; says on standard error what it had to change.
 void locale_ensure_utf8();
 
+constexpr uint32_t platform_linux = 2;
+constexpr uint32_t current_platform() {
+    return platform_linux;
+}
+
 string_t os_name(uint32_t platform); // by the code that peers send: "Linux" for 2
 string_t own_os_name();
 bool is_64bit_machine();

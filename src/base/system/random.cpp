@@ -1,9 +1,11 @@
 #include "base/system/random.h"
 
-#include <cstring>
+#include <unistd.h>
+
+#include <cerrno>
 #include <random>
 
-#include "base/crypto/secrets.h"
+#include "base/errors/exception.h"
 
 namespace base {
 
@@ -30,7 +32,8 @@ uint32_t random_between(uint32_t low, uint32_t high) {
 
 uint64_t random_u64() {
     uint64_t number;
-    std::memcpy(&number, random_blob(sizeof(number)).data(), sizeof(number));
+    if (getentropy(&number, sizeof(number)) != 0)
+        throw unix_exception_t(errno, "The random generator");
     return number;
 }
 

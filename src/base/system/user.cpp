@@ -4,16 +4,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <utility>
 #include <vector>
 
 namespace base {
-
-namespace {
-
-callable_t<login_session_t()> login_session_source;
-
-} // namespace
 
 std::optional<user_account_t> find_user(uint32_t user_id) {
     std::vector<char> texts(65536);
@@ -42,14 +35,6 @@ bool is_system_user() {
 
 string_t config_root_dir() {
     return getuid() == 0 ? "/etc" : home_dir();
-}
-
-void login_session_source_set(callable_t<login_session_t()> source) {
-    login_session_source = std::move(source);
-}
-
-login_session_t active_login_session() {
-    return login_session_source ? login_session_source() : login_session_t{getuid(), getuid()};
 }
 
 } // namespace base

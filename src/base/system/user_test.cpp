@@ -40,14 +40,5 @@ TEST(user, is_known_by_the_environment_without_an_account) {
     EXPECT_EQ(stranger.wait(), 0);
 }
 
-TEST(login_session, is_the_own_user_until_somebody_knows_better) {
-    EXPECT_EQ(login_session_active_value(), getuid());
-    login_session_source_set([] { return login_session_t{UINT32_MAX, 1000}; });
-    EXPECT_EQ(login_session_active_value(), UINT32_MAX);
-    EXPECT_EQ(active_login_session().user_id, 1000u);
-    login_session_source_set(nullptr);
-    EXPECT_EQ(active_login_session().user_id, getuid());
-}
-
 } // namespace
 } // namespace base

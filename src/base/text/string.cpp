@@ -5,9 +5,10 @@
 #include <algorithm>
 #include <cstring>
 #include <cwctype>
+#include <stdexcept>
 
-#include "base/errors/exception.h"
-#include "base/system/program.h"
+#include "base/text/ascii.h"
+#include "base/text/tokenizer.h"
 #include "base/text/utf8.h"
 
 namespace base {
@@ -64,7 +65,7 @@ std::wstring string_t::wide() const {
 
 char string_t::char_at(uint32_t index) const {
     if (index > length())
-        throw invalid_argument_exception_t("idx");
+        throw std::out_of_range("An index past the end of a text");
     return text_.c_str()[index];
 }
 
@@ -90,7 +91,7 @@ void string_t::append_separated(char_view_t piece, char_view_t separator) {
 
 void string_t::wipe() {
     text_.resize(text_.capacity()); // what an earlier, longer text left behind goes too
-    memory_wipe(text_.data(), text_.size());
+    explicit_bzero(text_.data(), text_.size());
     text_.clear();
 }
 
@@ -167,6 +168,21 @@ string_t string_quote(char_view_t text, char quote) {
     quoted += text;
     quoted.append(quote);
     return quoted;
+}
+
+string_t string_strip_enclosing(char_view_t text, char mark) {
+    const bool is_enclosed = text.size() >= 2 && text.front() == mark && text.back() == mark;
+    return is_enclosed ? text.substr(1, text.size() - 2) : text;
+}
+
+string_t string_snake_to_camel(char_view_t text) {
+    string_t camel;
+    for (tokenizer_t parts(text, "_", true); parts.has_token(); parts.next()) {
+        const string_t part = parts.token();
+        camel.append(ascii_to_upper(part.char_at(0)));
+        camel += part.substr(1);
+    }
+    return camel;
 }
 
 } // namespace base

@@ -107,5 +107,7 @@ private:
 inline const string_t empty_string;
 
 string_t string_quote(char_view_t text, char quote);
+string_t string_strip_enclosing(char_view_t text, char mark); // only where both ends carry the mark
+string_t string_snake_to_camel(char_view_t text);             // foo_bar: FooBar
 
 } // namespace base

@@ -84,7 +84,7 @@ TEST(string, finds_and_slices_within_its_bounds) {
     EXPECT_EQ(text.substr(1, 100), "bcabc");
     EXPECT_EQ(text.substr(9, 2), "");
     EXPECT_EQ(text.char_at(6), '\0');
-    EXPECT_THROW(text.char_at(7), invalid_argument_exception_t);
+    EXPECT_THROW(text.char_at(7), std::out_of_range);
 }
 
 TEST(string, matches_wildcards) {
@@ -170,6 +170,18 @@ TEST(utf8, cuts_between_characters) {
     EXPECT_EQ(utf8_cut("a😀b", 5), "a😀");
     EXPECT_EQ(utf8_cut("\x80\x80\x80\x80\x80\x80", 5), "\x80\x80\x80\x80\x80"); // no UTF-8: cut as it is
     EXPECT_EQ(utf8_cut("é", 0), "");
+}
+
+TEST(string, reshapes_names_and_quotes) {
+    EXPECT_EQ(string_snake_to_camel("foo_bar"), "FooBar");
+    EXPECT_EQ(string_snake_to_camel("_a__b_"), "AB");
+    EXPECT_EQ(string_strip_enclosing("\"x\"", '"'), "x");
+    EXPECT_EQ(string_strip_enclosing("\"", '"'), "\"");
+    EXPECT_EQ(string_strip_enclosing("x\"", '"'), "x\"");
+    EXPECT_EQ(view_trim(" \t a b\n"), "a b");
+    EXPECT_EQ(view_trim(" \n"), "");
+    EXPECT_EQ(view_middle(char_view_t("hello"), 1, 1), "ell");
+    EXPECT_EQ(view_middle(char_view_t("hello"), 3, 3), "");
 }
 
 } // namespace

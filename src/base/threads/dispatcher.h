@@ -21,6 +21,10 @@ public:
     // Queues the call and returns. An exception that leaves it is logged, and the next call runs. While the
     // thread isn't running, calls wait for its start.
     void post(callable_t<void()> call, const void* key = nullptr) { push({std::move(call), key}); }
+    // Or drops the call and returns false.
+    bool post_if_running(callable_t<void()> call, const void* key = nullptr) {
+        return push({std::move(call), key}, true);
+    }
 
     // Returns when the call has run, at once on the dispatcher's own thread, and raises what it raised. False
     // when it was cancelled or the thread isn't running. The caller holds no lock.

@@ -25,7 +25,7 @@ public:
     void remove_listener(const void* bound_object);
 
     int fd() const override { return wakeup_.fd(); }
-    void acknowledge(uint32_t /*slot*/) override { reset(); }
+    void acknowledge() override { reset(); }
 
 private:
     std::mutex mutex_; // keeps listeners and signals apart; who has been woken doesn't take it

@@ -6,21 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#if defined(__x86_64__) || defined(__i386__)
-#include <immintrin.h>
-#endif
-
 namespace base {
-
-void spinlock_t::lock() {
-    while (!try_lock()) {
-        while (held_.load(std::memory_order_relaxed)) {
-#if defined(__x86_64__) || defined(__i386__)
-            _mm_pause();
-#endif
-        }
-    }
-}
 
 void semaphore_t::post() {
     // Notified under the lock, so that the waiter can't destroy the semaphore while it is still in use here.

@@ -1,24 +1,13 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
 
+#include "base/containers/spinlock.h"
+
 namespace base {
-
-// Guards a few instructions, such as swapping a pointer. Its holder never waits, allocates or calls out, and
-// never takes it twice.
-class spinlock_t {
-public:
-    void lock();
-    void unlock() { held_.store(false, std::memory_order_release); }
-    bool try_lock() { return !held_.exchange(true, std::memory_order_acquire); }
-
-private:
-    std::atomic<bool> held_ = false;
-};
 
 // Guards longer work; its holder may lock it again. To wait under it, use std::condition_variable_any.
 using mutex_t = std::recursive_mutex;

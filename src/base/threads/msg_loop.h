@@ -21,8 +21,6 @@ namespace base {
 // It may be started again. A derived class stops the loop in its own destructor.
 class msg_loop_t : public dispatcher_t {
 public:
-    // Of an object with several slots, it watches this one.
-    explicit msg_loop_t(uint32_t slot = 0) : poller_(slot) {}
     ~msg_loop_t() override;
 
     void start(const char* name); // returns when the thread runs

@@ -8,7 +8,6 @@
 #include <numeric>
 
 #include "base/system/clocks.h"
-#include "base/system/program.h"
 #include "base/threads/test_support.h"
 
 namespace base {

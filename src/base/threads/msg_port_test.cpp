@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/system/program.h"
+#include "base/system/clocks.h"
 #include "base/threads/msg_loop.h"
 #include "base/threads/test_support.h"
 

@@ -50,13 +50,21 @@ bool poller_t::remove(const waitable_t& object) {
     return true;
 }
 
+void poller_t::set_paused(uint64_t user_data, bool on) {
+    for (entry_t& entry : entries_) {
+        if (entry.user_data == user_data)
+            entry.is_paused = on;
+    }
+}
+
 wait_result_t poller_t::wait(uint32_t timeout_ms) {
     using clock_t = std::chrono::steady_clock;
     const auto deadline = clock_t::now() + std::chrono::milliseconds(timeout_ms);
     ready_.clear();
     polled_.clear();
     for (const entry_t& entry : entries_)
-        polled_.push_back({entry.events ? entry.object->fd_for(slot_) : -1, as_poll_events(entry.events), 0});
+        polled_.push_back(
+            {entry.events && !entry.is_paused ? entry.object->fd() : -1, as_poll_events(entry.events), 0});
     if (polled_.empty()) {
         log_write_l4(log_, "nothing to wait for");
         return wait_result_t::failed;
@@ -86,7 +94,7 @@ wait_result_t poller_t::wait(uint32_t timeout_ms) {
     }
     for (const ready_t& ready : ready_) {
         if (ready.events & poll_read)
-            ready.object->acknowledge(slot_);
+            ready.object->acknowledge();
     }
     return wait_result_t::signalled;
 }

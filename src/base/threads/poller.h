@@ -29,12 +29,12 @@ public:
     };
     enum class change_t { keep_only, add, replace };
 
-    explicit poller_t(uint32_t slot = 0) : slot_(slot) {} // a worker's number in its pool
-
     void add(waitable_t& object, uint32_t events, uint64_t user_data = 0);
     bool modify(const waitable_t& object, uint32_t events, change_t change);
     bool contains(const waitable_t& object) const;
     bool remove(const waitable_t& object);
+    void set_paused(uint64_t user_data,
+                    bool on); // whether it leaves out the objects that were added with this
     void clear() { entries_.clear(); }
 
     // 0 waits without limit. What is ready stays readable in ready() until the next wait, in the order in
@@ -47,11 +47,11 @@ private:
         waitable_t* object;
         uint32_t events;
         uint64_t user_data;
+        bool is_paused = false;
     };
     std::vector<entry_t>::iterator find(const waitable_t& object);
 
     log_source_t log_{"poller"};
-    uint32_t slot_;
     std::vector<entry_t> entries_;
     std::vector<pollfd> polled_;
     std::vector<ready_t> ready_;

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "base/system/clocks.h"
-#include "base/system/program.h"
 #include "base/threads/test_support.h"
 
 namespace base {

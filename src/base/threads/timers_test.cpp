@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/system/clocks.h"
-#include "base/system/program.h"
 #include "base/threads/locks.h"
 #include "base/threads/test_support.h"
 

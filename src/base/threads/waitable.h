@@ -7,16 +7,13 @@ namespace base {
 
 enum class wait_result_t : int32_t { signalled, timed_out, failed };
 
-// What a poller can watch: a descriptor, or an event that other processes signal and that keeps a descriptor
-// for each worker of a pool, so that a signal wakes only one.
+// What a poller can watch.
 class waitable_t {
 public:
     virtual ~waitable_t() = default;
 
-    virtual int fd() const = 0; // -1 when there is nothing to wait for
-    virtual int fd_for(uint32_t /*slot*/) const { return fd(); }
-    virtual void acknowledge(uint32_t /*slot*/) {} // by the poller, when it has found the slot readable
-    virtual void set_slot_count(uint32_t /*count*/) {}
+    virtual int fd() const = 0;   // -1 when there is nothing to wait for
+    virtual void acknowledge() {} // by the poller, when it has found it readable
     bool is_valid() const { return fd() >= 0; }
 };
 

@@ -31,7 +31,7 @@ private:
 // Each wait of a worker ends with one of those calls, if there is any.
 class worker_pool_t::worker_t : public msg_loop_t {
 public:
-    worker_t(workers_t& all, uint32_t number) : msg_loop_t(number), all_(all) {}
+    explicit worker_t(workers_t& all) : all_(all) {}
     ~worker_t() override { stop(); }
 
     bool wake_idle() { // which counts as busy from then on
@@ -57,7 +57,7 @@ private:
 
 worker_pool_t::workers_t::workers_t(uint32_t count) {
     for (uint32_t i = 0; i < std::max(count, 1u); ++i)
-        workers_.push_back(std::make_unique<worker_t>(*this, i));
+        workers_.push_back(std::make_unique<worker_t>(*this));
 }
 
 worker_pool_t::workers_t::~workers_t() {
@@ -215,7 +215,6 @@ void worker_pool_t::watch_add(waitable_t& object, const callable_t<void()>& hand
             served = std::make_unique<served_event_t>(*event, *this);
         served->add(handler);
     } else {
-        object.set_slot_count(worker_count());
         for (const auto& worker : workers_->all())
             worker->watch_add(object, handler);
     }

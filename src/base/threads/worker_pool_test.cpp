@@ -6,7 +6,6 @@
 #include <latch>
 #include <set>
 
-#include "base/system/program.h"
 #include "base/threads/service.h"
 #include "base/threads/test_support.h"
 

@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "base/containers/array.h"
+#include "base/containers/string_lists.h"
 #include "base/system/user.h"
-#include "base/text/text_tools.h"
 
 namespace base {
 

@@ -1,4 +1,4 @@
-#include "base/text/text_table.h"
+#include "config/text_table.h"
 
 #include "base/text/escape.h"
 #include "base/text/tokenizer.h"

@@ -1,4 +1,4 @@
-#include "base/system/process_waiter.h"
+#include "base/processes/process_waiter.h"
 
 #include <sys/syscall.h>
 #include <unistd.h>

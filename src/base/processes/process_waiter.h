@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "base/system/process.h"
+#include "base/processes/process.h"
 #include "base/threads/event.h"
 
 namespace base {

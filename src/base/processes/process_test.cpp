@@ -1,4 +1,4 @@
-#include "base/system/process.h"
+#include "base/processes/process.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

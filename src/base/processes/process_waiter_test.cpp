@@ -1,4 +1,4 @@
-#include "base/system/process_waiter.h"
+#include "base/processes/process_waiter.h"
 
 #include <gtest/gtest.h>
 #include <spawn.h>
@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "base/system/clocks.h"
-#include "base/system/program.h"
 #include "base/threads/service.h"
 #include "base/threads/test_support.h"
 

@@ -1,0 +1,9 @@
+#pragma once
+
+namespace base {
+
+// For a process through which much data passes. Otherwise, with every few packets, memory goes back to the
+// system and is asked for again, which costs more than sending them.
+void keep_freed_memory();
+
+} // namespace base

@@ -1,0 +1,36 @@
+#include "base/text/escape.h"
+
+#include <gtest/gtest.h>
+
+namespace base {
+namespace {
+
+TEST(escape, keeps_a_text_on_one_line_and_gives_it_back) {
+    const string_t text = "a\tb\r\nc \"d\" \\n \x01 é";
+    EXPECT_EQ(string_escape(text), "a\\tb\\r\\nc \\\"d\\\" \\\\n \x01 é");
+    EXPECT_EQ(config_escape(text), "a\\tb\\r\\nc \"d\" \\\\n \x01 é");
+    EXPECT_EQ(string_unescape(string_escape(text)), text);
+    EXPECT_EQ(config_unescape(config_escape(text)), text);
+}
+
+TEST(escape, passes_malformed_sequences_through) {
+    const struct {
+        const char *text, *record, *config;
+    } cases[] = {
+        {"\\u0041", "A", "\\u0041"},
+        {"\\u20ac!", "\xAC!", "\\u20ac!"},
+        {"\\u41", "A", "\\u41"},
+        {"\\uzz", "\\uzz", "\\uzz"},
+        {"\\u-041", "\\u-041", "\\u-041"},
+        {"\\u", "\\u", "\\u"},
+        {"\\q\\", "\\q\\", "\\q\\"},
+        {"\\\"", "\"", "\\\""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(string_unescape(c.text), c.record);
+        EXPECT_EQ(config_unescape(c.text), c.config);
+    }
+}
+
+} // namespace
+} // namespace base

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+
+namespace vorlix {
+
+// How much may wait for a line, and how much leaves at once: the more the line carries, the more. Too little
+// leaves the line idle, and too much delays what is urgent. Both follow from a level, which rises for as long
+// as the line carries more because of that.
+class send_window_t {
+public:
+    using moment_t = std::chrono::steady_clock::time_point;
+
+    static constexpr uint32_t max_level = 31;
+
+    // A fixed level from 0 to 31; a negative one lets it rise again, from where it is. Returns the one
+    // before.
+    uint32_t set_level(int32_t level);
+    // So many bytes have left at this moment. True when that has raised the level.
+    bool add_sent(uint32_t bytes, moment_t now);
+
+    uint32_t level() const { return level_; }
+    uint32_t size() const { return (level_ + 1) * bytes_per_level; }
+    uint32_t block_size() const;
+    uint32_t lower_mark() const { return size() * 2 / 3; } // with less queued, more is wanted
+    uint32_t upper_mark() const { return size() * 4 / 3; } // and with more, no more
+    double throughput() const { return throughput_; }      // bytes in a millisecond, as last measured
+
+private:
+    static constexpr uint32_t bytes_per_level = 8192;
+
+    void change_level(uint32_t level);
+
+    uint32_t level_ = 0;
+    bool is_fixed_ = false;
+    uint32_t full_blocks_ = 0; // sent in a row
+    moment_t first_full_block_;
+    double throughput_ = 0;
+    std::array<double, max_level + 1> best_throughput_ = {}; // at each level
+};
+
+} // namespace vorlix
