@@ -1,0 +1,158 @@
+#include "relay/packets/roster.h"
+
+#include <iterator>
+
+namespace vorlix {
+
+namespace {
+
+constexpr uint8_t item_revision = 1;
+
+} // namespace
+
+const char* roster_request_name(roster_request_kind_t kind) {
+    static constexpr const char* names[] = {
+        "req_invalid",
+        "req_get_rosters",
+        "req_add_roster",
+        "req_delete_roster",
+        "req_update_roster",
+        "req_get_roster_items",
+        "req_add_roster_item",
+        "req_delete_roster_item",
+        "req_update_roster_item",
+        "req_tag_roster_item",
+        "req_untag_roster_item",
+        "req_get_roster_tags",
+        "req_delete_roster_tag",
+        "req_rename_roster_tag",
+        "req_add_multiple_roster_items",
+        "req_delete_multiple_roster_items",
+        "req_move_multiple_roster_items",
+        "req_tag_multiple_roster_items",
+        "req_untag_multiple_roster_items",
+        "req_delete_multiple_roster_tags",
+        "req_rename_multiple_roster_tags",
+        "req_add_multiple_rosters",
+        "req_delete_multiple_rosters",
+        "req_update_multiple_rosters",
+        "req_roster_batch_o",
+    };
+    const auto number = static_cast<size_t>(kind);
+    return number < std::size(names) ? names[number] : names[0];
+}
+
+void roster_query_t::fields(record_io_t& io) {
+    uint32_t flags = query_flags | exact_limit;
+    uint32_t count = limit;
+    if (!(query_flags & exact_limit) && (limit == 0 || limit > max_limit))
+        count = max_limit;
+    io.u32(flags).u8(query_mode).string(filter_text).list(filter_tags);
+    if (flags & has_arguments)
+        io.u8(query_arg1, query_arg2);
+    io.u32(offset, count);
+    if (io.reader()) {
+        query_flags = flags;
+        limit = count;
+    }
+}
+
+void roster_request_t::content(record_io_t& io) {
+    using enum roster_request_kind_t;
+    io.u8(kind).u64(header_u64);
+    switch (kind) {
+    case add_roster:
+        io.string(book.book_name);
+        return;
+    case delete_roster:
+        io.u64(book.book_id);
+        return;
+    case update_roster:
+        io.u64(book.book_id).string(book.book_name);
+        return;
+    case get_roster_items:
+        io.revision(item_revision).u64(book.book_id).record(query);
+        return;
+    case add_roster_item:
+        io.revision(item_revision).u64(book.book_id).record(item);
+        return;
+    case delete_roster_item:
+        io.u64(book.book_id, item.item_id);
+        return;
+    case update_roster_item:
+        io.revision(item_revision).u64(book.book_id, item.item_id).record(item);
+        return;
+    case tag_roster_item:
+    case untag_roster_item:
+        io.u64(book.book_id, item.item_id).string(tag.tag_name);
+        return;
+    case get_roster_tags:
+        io.u64(book.book_id, tags_stamp);
+        return;
+    case delete_roster_tag:
+        io.u64(book.book_id).string(tag.tag_name);
+        return;
+    case rename_roster_tag:
+        io.u64(book.book_id).string(tag.tag_name, new_tag_name);
+        return;
+    case add_multiple_roster_items:
+        io.revision(item_revision).u64(book.book_id).list(items);
+        return;
+    case delete_multiple_roster_items:
+        io.u64(book.book_id).list(item_keys);
+        return;
+    case move_multiple_roster_items:
+        io.u64(source_book, target_book).list(item_keys);
+        return;
+    case tag_multiple_roster_items:
+    case untag_multiple_roster_items:
+        io.u64(book.book_id).list(item_keys).list(tag_names);
+        return;
+    case delete_multiple_roster_tags:
+        io.u64(book.book_id).list(tag_names);
+        return;
+    case rename_multiple_roster_tags:
+        io.u64(book.book_id).list(item_keys).string(old_text, new_text);
+        return;
+    default:
+        return;
+    }
+}
+
+void roster_response_t::content(record_io_t& io) {
+    using enum roster_request_kind_t;
+    io.u8(kind).u64(header_u64);
+    switch (kind) {
+    case get_rosters:
+        io.list(books,
+                [&](roster_t& book) { io.u64(book.book_id).string(book.book_name).u16(book.book_bits); });
+        return;
+    case add_roster: // the new one's number
+        if (io.reader())
+            books = {{}};
+        io.u64(books.first().book_id);
+        return;
+    case get_roster_items:
+        io.revision(item_revision).u32(list_flags, list_word).list(items, [&](roster_item_t& item) {
+            io.u64(item.item_id).record(item);
+            if (list_flags & has_tags)
+                io.list(item.tags);
+            if (io.reader())
+                item.tags_loaded = list_flags & has_tags;
+        });
+        return;
+    case add_roster_item:
+        if (io.reader())
+            items = {{}};
+        io.u64(items.first().item_id);
+        return;
+    case get_roster_tags:
+        io.list(tags).u64(tags_stamp);
+        return;
+    default:
+        if (kind >= add_multiple_roster_items && kind <= rename_multiple_roster_tags)
+            io.list(results);
+    }
+}
+
+} // namespace vorlix
