@@ -27,8 +27,8 @@ TEST(test_desktop, has_a_screen_a_pointer_and_keys) {
 
 TEST(test_desktop, connects_monitors) {
     test_desktop_t desktop({1024, 768}, test_desktop_t::server_t::monitors);
-    desktop.run({"xrandr", "--addmode", "DUMMY1", "800x600"});
-    desktop.run({"xrandr", "--output", "DUMMY1", "--mode", "800x600", "--right-of", "DUMMY0"});
+    desktop.connect_monitor("DUMMY1", {"800x600"});
+    desktop.set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0");
     EXPECT_NE(desktop.run({"xrandr"}).find("current 1824 x 768"), std::string::npos);
 }
 

@@ -87,7 +87,7 @@ class test_desktop_t {
 public:
     enum class server_t {
         plain,    // one screen, whose size stays
-        monitors, // RandR has 16 monitors, of which one is connected: "xrandr --addmode" connects another
+        monitors, // RandR has 16 monitors, of which the first is connected
     };
     explicit test_desktop_t(extent_t size = {1280, 800}, server_t server = server_t::plain);
     ~test_desktop_t();
@@ -96,7 +96,13 @@ public:
 
     const std::string& display() const { return display_; }                       // ":7"
     std::string path(const char* name) const { return (folder_ / name).c_str(); } // in a folder for all users
+    int server_pid() const { return server_->pid(); }
     void stop_server(); // at once, as when it crashes
+
+    // Plugs in another monitor, "DUMMY1" to "DUMMY15", with modes such as "800x600". It comes on by
+    // set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0"): any options of "xrandr --output".
+    void connect_monitor(const std::string& name, const std::vector<std::string>& modes);
+    void set_monitor(const std::string& name, const std::string& options);
 
     void start_window_manager();
     // Runs it at this display as an ordinary user, whose home is the folder above.
@@ -253,6 +259,20 @@ inline std::string test_desktop_t::run(std::vector<std::string> arguments) const
     if (const int status = process.wait())
         throw std::runtime_error(name + " ended with " + std::to_string(status));
     return written;
+}
+
+inline void test_desktop_t::connect_monitor(const std::string& name, const std::vector<std::string>& modes) {
+    for (const std::string& mode : modes)
+        run({"xrandr", "--addmode", name, mode});
+}
+
+inline void test_desktop_t::set_monitor(const std::string& name, const std::string& options) {
+    std::vector<std::string> arguments = {"xrandr", "--output", name};
+    std::istringstream words(options);
+    for (std::string word; words >> word;)
+        arguments.push_back(word);
+    run(arguments);
+    run({"xrandr"}); // this server notices only when it is asked that a monitor is connected now
 }
 
 inline void test_desktop_t::start_window_manager() {

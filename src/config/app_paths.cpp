@@ -115,7 +115,7 @@ string_t own_dir(const string_t& home) {
     return home + "/." + program_name();
 }
 
-bool app_paths_init(process_mode_t mode, bool is_system_wide) {
+bool app_paths_init(process_mode_t mode, bool is_system_wide, const given_folders_t& given) {
     const bool is_service = mode == process_mode_t::service;
     const auto at_screen = active_login_session();
     const auto desktop_user = at_screen ? find_user(at_screen->user_id) : std::nullopt;
@@ -125,10 +125,14 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
         log_write_l4(log_source, "There is no home directory");
 
     directories_t found;
-    found.user_config = own_dir(home);
-    found.desktop_user_config =
-        desktop_user && !desktop_user->home.is_empty() ? own_dir(desktop_user->home) : "/tmp";
-    found.system_config = is_system_wide ? string_t("/etc/") + program_name() : found.user_config;
+    const auto or_else = [](const string_t& first, const string_t& second) {
+        return first.is_empty() ? second : first;
+    };
+    found.user_config = or_else(given.user, own_dir(home));
+    found.desktop_user_config = or_else(
+        given.user, desktop_user && !desktop_user->home.is_empty() ? own_dir(desktop_user->home) : "/tmp");
+    found.system_config =
+        is_system_wide ? or_else(given.system, string_t("/etc/") + program_name()) : found.user_config;
     found.config = is_service ? found.system_config : found.user_config;
 
     if (!is_service) {
@@ -144,7 +148,7 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
     } else {
         const bool is_new = is_system_wide && !path_is_dir(found.system_config);
         make_public_dir(found.system_config);
-        if (is_new)
+        if (is_new && given.system.is_empty())
             take_over_old_config(desktop_user, found.system_config);
     }
     const bool is_read_only = is_system_wide && !is_service;
@@ -163,15 +167,17 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide) {
     return true;
 }
 
-void trace_dir_init(process_mode_t mode) {
+void trace_dir_init(process_mode_t mode, const given_folders_t& given) {
     const auto can_hold_trace = [](const string_t& directory) {
         const string_t path = path_join(directory, string_format("%s.trace", program_name()));
         return fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, secret_mode)).is_valid();
     };
-    string_t directory = "/var/log";
-    if (mode != process_mode_t::service || !can_hold_trace(directory)) {
+    const bool is_given = !given.system.is_empty();
+    string_t directory = is_given ? given.system : "/var/log";
+    if (mode != process_mode_t::service || (is_given && !make_public_dir(directory)) ||
+        !can_hold_trace(directory)) {
         const string_t home = home_dir();
-        directory = own_dir(home.is_empty() ? "/tmp" : home);
+        directory = given.user.is_empty() ? own_dir(home.is_empty() ? "/tmp" : home) : given.user;
         mkdir(directory.c_str(), 0755);
         can_hold_trace(directory); // makes it with its mode; without it the process runs untraced
     }

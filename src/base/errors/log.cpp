@@ -39,7 +39,7 @@ void write_at(int fd, off_t position, char_view_t bytes) {
         if (written < 0) {
             if (errno == EINTR)
                 continue;
-            std::printf("Write failed (%d)\n", errno);
+            std::fprintf(stderr, "Write failed (%d)\n", errno);
             return;
         }
         position += written;
@@ -85,7 +85,7 @@ private:
     void append(char_view_t line) {
         struct stat state;
         if (fstat(fd_, &state) != 0) {
-            std::printf("ERROR: %d\n", errno);
+            std::fprintf(stderr, "ERROR: %d\n", errno);
             return;
         }
         write_at(fd_, state.st_size, line);
@@ -100,10 +100,11 @@ private:
         // Nobody else may open it: whoever can read a file can lock it, and would stop this process.
         fd_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (fd_ >= 0) {
-            fchmod(fd_, 0600); // an older one
+            struct stat state;
+            if (fstat(fd_, &state) == 0 && S_ISREG(state.st_mode)) // not /dev/null
+                fchmod(fd_, 0600);                                 // an older one
             return true;
         }
-        std::printf("Error opening logfile (%d)\n", errno);
         std::fprintf(stderr, "Could not create the logfile (%d)\n", errno);
         std::fputs("Logging error.", stderr);
         return false;
@@ -123,7 +124,7 @@ private:
         }
         write_at(fd_, 0, {newest.data(), newest.size()});
         if (ftruncate(fd_, kept_file_size) != 0)
-            std::printf("ERROR: %d\n", errno);
+            std::fprintf(stderr, "ERROR: %d\n", errno);
     }
 
     std::recursive_mutex mutex_;

@@ -1,0 +1,69 @@
+#include "desktop/picture.h"
+
+#include <gdk-pixbuf/gdk-pixbuf.h>
+#include <gtest/gtest.h>
+
+#include "base/errors/log.h"
+#include "base/files/test_support.h"
+
+namespace app {
+namespace {
+
+picture_t chequered(extent_t size) {
+    std::vector<uint8_t> pixels(static_cast<size_t>(size.width) * size.height * 4, 255);
+    for (size_t i = 0; i < pixels.size(); i += 8)
+        pixels[i] = 0;
+    return {size, pixels.data(), size.width * 4};
+}
+
+TEST(picture, survives_png) {
+    const picture_t picture = chequered({32, 24});
+    const blob_t png = picture.to_png();
+    const picture_t again = decode_picture(png);
+    EXPECT_EQ(again.size(), (extent_t{32, 24}));
+    EXPECT_EQ(again.to_png(), png);
+
+    const scratch_dir_t dir;
+    log_set_file_path(dir / "log");
+    ASSERT_TRUE(picture.save_png(dir / "a.png"));
+    EXPECT_EQ(load_picture(dir / "a.png").to_png(), png);
+    EXPECT_FALSE(picture.save_png(dir / "missing/a.png"));
+    EXPECT_FALSE(load_picture(dir / "missing.png").is_set());
+}
+
+TEST(picture, fits_into_a_room) {
+    EXPECT_EQ(chequered({32, 24}).fitted({16, 16}).size(), (extent_t{16, 12}));
+    EXPECT_EQ(chequered({1, 1000}).fitted({10, 10}).size(), (extent_t{1, 10}));
+    EXPECT_FALSE(picture_t().fitted({10, 10}).is_set());
+}
+
+TEST(picture, takes_only_small_ones_of_known_formats_from_others) {
+    const scratch_dir_t dir;
+    log_set_file_path(dir / "log");
+    EXPECT_TRUE(decode_picture(chequered({4096, 2}).to_png()).is_set());
+    EXPECT_FALSE(decode_picture(chequered({4097, 2}).to_png()).is_set());
+    EXPECT_FALSE(decode_picture({}).is_set());
+    const picture_t whole = chequered({32, 24});
+    const blob_t png = whole.to_png();
+    for (uint32_t size = 0; size < png.size(); ++size) { // what is missing stays empty
+        const picture_t cut = decode_picture(png.slice(0, size));
+        for (int32_t i = 0; cut.is_set() && i < 32 * 24 * 4; ++i) {
+            const uint8_t pixel = gdk_pixbuf_get_pixels(cut.pixbuf())[i];
+            ASSERT_TRUE(pixel == 0 || pixel == gdk_pixbuf_get_pixels(whole.pixbuf())[i]) << size << " " << i;
+        }
+    }
+    const char_view_t bitmap =
+        "BM\x46\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\x02\0\0\0\x02\0\0\0\x01\0\x18\0\0\0\0\0\x10\0\0\0";
+    EXPECT_FALSE(decode_picture(bytes_of(bitmap)).is_set());
+    EXPECT_FALSE(decode_picture(bytes_of("<svg xmlns='http://www.w3.org/2000/svg'/>")).is_set());
+
+    // A header that promises more than it has, and bytes that flip.
+    for (uint32_t at = 8; at < png.size(); ++at) {
+        blob_t wrong = blob_clone(png);
+        wrong.writable()[at] ^= 0x80;
+        decode_picture(wrong);
+    }
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/names.h"
+#include "base/processes/login_session.h"
+
+namespace app {
+
+// The processes of this computer, as /proc tells them. Reading it takes milliseconds, and longer where there
+// are thousands: not in a fiber.
+
+struct process_info_t {
+    int32_t pid;
+    uint32_t user_id;      // who started it, also where it runs with other rights
+    uint64_t start_time;   // in ticks since the system's start; with the number it names one process for ever
+    string_t program;      // its path, or its first argument where the path is hidden from us
+    string_t command_line; // with spaces between the arguments
+};
+
+// Kernel threads are left out, and for others than root what doesn't belong to them may lack its path.
+std::vector<process_info_t> list_processes(uint32_t user_id);
+std::optional<process_info_t> find_process(int32_t pid);
+
+using environment_t = std::map<string_t, string_t, std::less<>>;
+environment_t process_environment(int32_t pid); // empty where we may not read it
+
+// What a program needs that is started for this person, at their screen. DISPLAY is missing where nothing
+// tells one: then nothing can be shown. XAUTHORITY always belongs to that DISPLAY. All else is what most of
+// the session's programs have.
+environment_t login_session_environment(const login_session_t& session);
+
+} // namespace app
