@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <thread>
+
+#include "base/test_desktop.h"
+#include "ui/toolkit/gtk_thread.h"
+
+// For tests only.
+namespace app {
+
+// The test's own windows on a real desktop, used by a person on a thread of their own:
+//
+//   button_t ok("OK", [&] { ++clicks; });
+//   window_t window({.title = "test"}, ok);
+//   window.show();
+//   use_windows([&](test_desktop_t& desktop) {
+//       desktop.click("OK");
+//       EXPECT_TRUE(eventually([&] { return clicks == 1; }));
+//   });
+struct test_windows_t {
+    test_windows_t() : desktop({1024, 768}) {
+        log_set_file_path(desktop.path("log"));
+        desktop.start_window_manager();
+    }
+    test_desktop_t desktop;
+    gtk_thread_t thread;
+};
+inline test_windows_t& test_windows() { // GTK can't change its display, so there is one for all tests
+    static test_windows_t windows;
+    return windows;
+}
+
+inline void use_windows(const std::function<void(test_desktop_t&)>& person) {
+    test_windows_t& windows = test_windows();
+    std::thread thread([&] {
+        try {
+            person(windows.desktop);
+        } catch (const std::exception& error) {
+            ADD_FAILURE() << error.what();
+        }
+        windows.thread.quit();
+    });
+    windows.thread.run();
+    thread.join();
+}
+
+} // namespace app

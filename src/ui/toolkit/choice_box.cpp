@@ -1,0 +1,71 @@
+#include "ui/toolkit/choice_box.h"
+
+#include "ui/toolkit/gtk_signals.h"
+
+namespace app {
+
+choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chosen, kind_t kind)
+    : widget_t(kind == kind_t::editable ? gtk_combo_box_text_new_with_entry() : gtk_combo_box_text_new()),
+      chosen_(std::move(chosen)) {
+    set_texts(texts);
+    signals_t(this, gtk()).connect<&choice_box_t::on_changed>("changed");
+    if (kind == kind_t::editable) {
+        signals_t(this, gtk_bin_get_child(GTK_BIN(gtk())))
+            .connect<&choice_box_t::on_key_press>("key-press-event")
+            .connect<&choice_box_t::on_key_release>("key-release-event");
+    }
+}
+
+void choice_box_t::set_texts(const string_array_t& texts) {
+    is_quiet_ = true;
+    for (; count_ > 0; --count_)
+        gtk_combo_box_text_remove(GTK_COMBO_BOX_TEXT(gtk()), 0);
+    for (const string_t& text : texts)
+        gtk_combo_box_text_append_text(GTK_COMBO_BOX_TEXT(gtk()), text.c_str());
+    count_ = texts.count();
+    is_quiet_ = false;
+}
+
+std::optional<uint32_t> choice_box_t::chosen() const {
+    const int index = gtk_combo_box_get_active(GTK_COMBO_BOX(gtk()));
+    return index < 0 ? std::nullopt : std::optional<uint32_t>(index);
+}
+
+void choice_box_t::choose(std::optional<uint32_t> index) {
+    is_quiet_ = true;
+    gtk_combo_box_set_active(GTK_COMBO_BOX(gtk()), index ? static_cast<int>(*index) : -1);
+    is_quiet_ = false;
+}
+
+string_t choice_box_t::text() const {
+    gchar* const text = gtk_combo_box_text_get_active_text(GTK_COMBO_BOX_TEXT(gtk()));
+    string_t result(text);
+    g_free(text);
+    return result;
+}
+
+void choice_box_t::set_text(const string_t& text) {
+    is_quiet_ = true;
+    gtk_entry_set_text(GTK_ENTRY(gtk_bin_get_child(GTK_BIN(gtk()))), text.c_str());
+    is_quiet_ = false;
+}
+
+void choice_box_t::on_changed() {
+    const callable_t<void()> chosen = chosen_;
+    if (chosen && !is_quiet_ && this->chosen())
+        chosen();
+}
+
+bool choice_box_t::on_key_press(GdkEventKey* event) {
+    key_.press(event);
+    return false;
+}
+
+bool choice_box_t::on_key_release(GdkEventKey* event) {
+    const callable_t<void()> entered = entered_;
+    if (key_.release(event) && is_return(event->keyval) && entered)
+        entered();
+    return false;
+}
+
+} // namespace app

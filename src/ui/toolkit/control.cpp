@@ -1,0 +1,130 @@
+#include "ui/toolkit/control.h"
+
+#include <gdk/gdkkeysyms.h>
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+control_t::control_t(keys_t keys, buttons_t buttons)
+    : container_t(gtk_event_box_new()), keys_(keys), buttons_(buttons) {
+    // Without a window of its own to be seen, the background is that of whatever lies behind.
+    gtk_event_box_set_visible_window(GTK_EVENT_BOX(gtk()), FALSE);
+    gtk_widget_set_can_focus(gtk(), keys != keys_t::none);
+    signals_t(this, gtk())
+        .connect<&control_t::on_press>("button-press-event")
+        .connect<&control_t::on_release>("button-release-event")
+        .connect<&control_t::on_crossing>("enter-notify-event")
+        .connect<&control_t::on_crossing>("leave-notify-event")
+        .connect<&control_t::on_focus>("focus-in-event")
+        .connect<&control_t::on_focus>("focus-out-event")
+        .connect<&control_t::on_key_press>("key-press-event")
+        .connect<&control_t::on_key_release>("key-release-event")
+        .connect<&control_t::on_state_changed>("state-changed")
+        .connect<&control_t::on_expose>("expose-event");
+}
+
+void control_t::set_content(child_t content) {
+    gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
+}
+
+void control_t::show_hand() {
+    has_hand_ = true;
+}
+
+void control_t::click() {
+    const callable_t<void()> clicked = clicked_; // which goes with the control
+    if (clicked)
+        clicked();
+}
+
+void control_t::change_look() {
+    on_look_changed();
+    redraw();
+}
+
+bool control_t::on_press(GdkEventButton* event) {
+    if (event->type != GDK_BUTTON_PRESS || (buttons_ == buttons_t::left && event->button != 1))
+        return false;
+    is_pressed_ = true;
+    if (keys_ == keys_t::space) // a button leaves it with the text that is being written
+        grab_focus();
+    change_look();
+    return true;
+}
+
+bool control_t::on_release(GdkEventButton* event) {
+    if (!is_pressed_ || (buttons_ == buttons_t::left && event->button != 1))
+        return false;
+    const bool is_click = is_pressed();
+    is_pressed_ = false;
+    change_look();
+    if (is_click)
+        click();
+    return true;
+}
+
+bool control_t::on_crossing(GdkEventCrossing* event) {
+    is_hovered_ = event->type == GDK_ENTER_NOTIFY;
+    if (has_hand_) {
+        GdkCursor* const hand = is_hovered_ ? gdk_cursor_new(GDK_HAND2) : nullptr;
+        gdk_window_set_cursor(event->window, hand);
+        if (hand)
+            gdk_cursor_unref(hand);
+    }
+    change_look();
+    return false;
+}
+
+bool control_t::on_focus(GdkEventFocus* event) {
+    is_focused_ = event->in;
+    key_.forget();
+    change_look();
+    return true;
+}
+
+bool control_t::on_key_press(GdkEventKey* event) {
+    const bool counts = (event->keyval == GDK_KEY_space && keys_ != keys_t::none) ||
+                        (is_return(event->keyval) && keys_ == keys_t::space_and_return);
+    if (counts)
+        key_.press(event);
+    return counts;
+}
+
+bool control_t::on_key_release(GdkEventKey* event) {
+    if (!key_.release(event))
+        return false;
+    if (is_enabled())
+        click();
+    return true;
+}
+
+void control_t::on_state_changed(int /*before*/) {
+    if (!is_enabled()) {
+        is_pressed_ = false;
+        key_.forget();
+    }
+    change_look();
+}
+
+bool control_t::on_expose(GdkEventExpose* event) {
+    const canvas_t canvas(gtk(), event);
+    draw(canvas, canvas.size());
+    return false; // the content is drawn over it
+}
+
+link_area_t::link_area_t(child_t content, callable_t<void()> clicked) : control_t(keys_t::none) {
+    set_content(std::move(content));
+    on_click(std::move(clicked));
+    show_hand();
+}
+
+link_t::link_t(const string_t& text, callable_t<void()> clicked, text_style_t style)
+    : control_t(keys_t::none), label_(text, (style.is_underlined = true, style)) {
+    set_content(label_);
+    on_click(std::move(clicked));
+    show_hand();
+}
+
+} // namespace app

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "ui/toolkit/keys.h"
+#include "ui/toolkit/label.h"
+
+namespace app {
+
+// What a person clicks or reaches with the Tab key, and the program draws itself: the base of buttons, check
+// boxes, tabs and the like.
+//
+// A click is a mouse button that goes down on the control and up over it, or a key that goes down and up on
+// it. So the Return that chose an item of a menu can't confirm the dialog that the item opened.
+class control_t : public container_t {
+public:
+    void on_click(callable_t<void()> clicked) { clicked_ = std::move(clicked); }
+
+protected:
+    enum class keys_t { none, space, space_and_return }; // with any, the control takes the focus
+    enum class buttons_t { left, any };
+    explicit control_t(keys_t keys, buttons_t buttons = buttons_t::left);
+
+    void set_content(child_t content);
+    void show_hand(); // as the pointer, as over a link
+
+    bool is_hovered() const { return is_hovered_ && is_enabled(); }
+    bool is_pressed() const { return is_pressed_ && is_hovered(); }
+    bool is_focused() const { return is_focused_; }
+
+    // One of these has changed, or whether the control is enabled. It is drawn again.
+    virtual void on_look_changed() {}
+    virtual void draw(cairo_t* /*to*/, extent_t /*size*/) {} // what lies under the content
+    virtual void click();                                    // may delete the control: nothing comes after it
+
+private:
+    bool on_press(GdkEventButton* event);
+    bool on_release(GdkEventButton* event);
+    bool on_crossing(GdkEventCrossing* event);
+    bool on_focus(GdkEventFocus* event);
+    bool on_key_press(GdkEventKey* event);
+    bool on_key_release(GdkEventKey* event);
+    bool on_expose(GdkEventExpose* event);
+    void on_state_changed(int before);
+    void change_look();
+
+    const keys_t keys_;
+    const buttons_t buttons_;
+    bool has_hand_ = false;
+    bool is_hovered_ = false;
+    bool is_pressed_ = false;
+    bool is_focused_ = false;
+    key_click_t key_;
+    callable_t<void()> clicked_;
+};
+
+// Anything that is clicked as a whole, under a hand: a picture, a row, a tile.
+class link_area_t : public control_t {
+public:
+    link_area_t(child_t content, callable_t<void()> clicked);
+};
+inline std::unique_ptr<link_area_t> link_area(child_t content, callable_t<void()> clicked) {
+    return std::make_unique<link_area_t>(std::move(content), std::move(clicked));
+}
+
+// Underlined text that leads somewhere.
+class link_t : public control_t {
+public:
+    link_t(const string_t& text, callable_t<void()> clicked, text_style_t style = {.color = strong_blue});
+    void set_text(const string_t& text) { label_.set_text(text); }
+
+private:
+    label_t label_;
+};
+inline std::unique_ptr<link_t> link(const string_t& text, callable_t<void()> clicked,
+                                    const text_style_t& style = {.color = strong_blue}) {
+    return std::make_unique<link_t>(text, std::move(clicked), style);
+}
+
+} // namespace app

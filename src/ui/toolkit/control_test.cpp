@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/dialog.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/menu.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+TEST(control, is_clicked_by_what_goes_down_and_up_on_it) {
+    test_windows();
+    std::atomic<int> clicks = 0;
+    button_t ok("OK", [&] { ++clicks; });
+    button_t off("Off", [&] { clicks += 100; });
+    off.set_enabled(false);
+    window_t window({.title = "test", .size = {300, 200}}, column({.spacing = 10, .border = 30}, ok, off));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto has_clicks = [&](int count) { return eventually([&] { return clicks == count; }); };
+        const point_t at = desktop.wait_for("OK").place.center();
+        const point_t beside = {at.x, at.y + 120};
+        desktop.click(at);
+        EXPECT_TRUE(has_clicks(1));
+
+        // Leaving in the midst of a click takes it back, unless the pointer returns.
+        desktop.hold();
+        desktop.move(beside);
+        desktop.release();
+        desktop.move(at);
+        desktop.hold();
+        desktop.move(beside);
+        desktop.move(at);
+        desktop.release();
+        EXPECT_TRUE(has_clicks(2));
+        // What goes down elsewhere is no click, nor is another button.
+        desktop.move(beside);
+        desktop.hold();
+        desktop.move(at);
+        desktop.release();
+        desktop.click(at, 3);
+        desktop.click("Off");
+        desktop.click(at);
+        EXPECT_TRUE(has_clicks(3));
+
+        for (const char* key : {"Return", "KP_Enter", "space", "a"})
+            desktop.press(key);
+        desktop.click(at);
+        EXPECT_TRUE(has_clicks(7));
+    });
+}
+
+TEST(control, survives_what_its_handler_does) {
+    test_windows();
+    std::atomic<int> calls = 0;
+    auto window = std::make_unique<window_t>(window_style_t{.title = "test", .size = {300, 300}});
+    std::unique_ptr<button_t> gone;
+    gone = std::make_unique<button_t>("Delete me", [&] {
+        gone.reset();
+        ++calls;
+    });
+    const auto close = [&] {
+        window.reset();
+        ++calls;
+    };
+    auto entry = std::make_unique<entry_t>(entry_style_t{}, close);
+    entry->on_change([&] {
+        ++calls;
+        throw exception_t("a mistake in a handler");
+    });
+    window->set_content(column({.spacing = 10, .border = 30},
+                               *gone,
+                               button("Throw", [] { throw exception_t("a mistake in a handler"); }),
+                               std::move(entry)));
+    window->show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto has_calls = [&](int count) { return eventually([&] { return calls == count; }); };
+        desktop.click("Throw");
+        desktop.click("Delete me");
+        EXPECT_TRUE(has_calls(1));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Delete me"); }));
+        desktop.press("Tab"); // from the button to the entry
+        desktop.press("Tab");
+        desktop.type("ab");
+        EXPECT_TRUE(has_calls(3));
+        desktop.press("Return");
+        EXPECT_TRUE(has_calls(4));
+        EXPECT_TRUE(eventually([&] { return !desktop.find_window("test"); }));
+    });
+}
+
+// A menu item opens a dialog whose first button has the focus. The key that chose the item must not press it,
+// however long it is held.
+TEST(control, ignores_keys_that_went_down_elsewhere) {
+    test_windows();
+    std::atomic<int> restarts = 0;
+    std::atomic<bool> is_done = false;
+    dialog_area_t area(filler());
+    menu_t menu({{.text = "Restart", .chosen = [&] {
+                      auto dialog = std::make_unique<dialog_t>(dialog_style_t{.title = "Really?"});
+                      dialog->set_buttons(button("Yes", [&] { ++restarts; }),
+                                          button("Done", [&] { is_done = true; }));
+                      area.show_dialog(std::move(dialog));
+                  }}});
+    button_t open("Menu", [&] { menu.show_under(open); });
+    window_t window({.title = "test", .size = {600, 300}}, column({}, open, grow(area)));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Menu");
+        desktop.wait_for("Restart");
+        desktop.press("Down");
+        desktop.hold_key("Return");
+        desktop.wait_for("Really?");
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // the key repeats after two thirds of a second
+        desktop.release_key("Return");
+        for (const char* key : {"Return", "Tab", "Return"})
+            desktop.press(key);
+        EXPECT_TRUE(eventually([&] { return is_done.load(); }));
+        EXPECT_EQ(restarts, 1);
+    });
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,83 @@
+#include "ui/toolkit/dialog.h"
+
+namespace app {
+
+dialog_t::dialog_t(const dialog_style_t& style)
+    : column_t({.panel = {.is_backdrop = style.has_backdrop}}), title_("", heading), body_({.spacing = 10}),
+      buttons_({.spacing = 10}), panels_({.spacing = 0}) {
+    const extent_t width = {style.width, -1};
+    add(filler(),
+        row({},
+            filler(),
+            column({},
+                   accented(style.accent,
+                            width,
+                            row({.spacing = 10, .border = 9},
+                                aligned(0, 0, image(style.drawing)),
+                                grow(column({.spacing = 10}, title_, grow(body_), buttons_)))),
+                   panels_),
+            filler()),
+        filler());
+    set_title(style.title);
+}
+
+void dialog_t::close() {
+    if (host_)
+        host_->close_dialog();
+}
+
+void dialog_t::grab_focus() {
+    if (first_button_)
+        first_button_->grab_focus();
+}
+
+void dialog_t::set_title(const string_t& title) {
+    title_.set_text(title);
+    title_.set_visible(!title.is_empty());
+}
+
+void dialog_t::replace_buttons(std::span<child_t> buttons) {
+    buttons_.clear();
+    buttons_.add(filler());
+    first_button_ = buttons.empty() ? nullptr : &buttons.front().widget();
+    for (child_t& button : buttons)
+        buttons_.add(std::move(button));
+}
+
+void dialog_t::add_panel(child_t panel) {
+    panels_.add(std::move(panel));
+}
+
+std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
+                                         callable_t<void()> confirmed) {
+    auto dialog = std::make_unique<dialog_t>(style);
+    if (!confirmed)
+        confirmed = {dialog.get(), &dialog_t::close};
+    dialog->set_content(label(text, wrapped));
+    dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), {.size = {120, 30}}));
+    return dialog;
+}
+
+dialog_area_t::dialog_area_t(child_t content) {
+    content_.add(grow(std::move(content)));
+    add(grow(content_));
+}
+
+dialog_area_t::~dialog_area_t() {
+    dialog_.reset(); // it may use the host
+}
+
+void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
+    dialog_ = std::move(dialog);
+    dialog_->set_host(this);
+    content_.set_visible(false);
+    add(grow(*dialog_));
+    dialog_->grab_focus();
+}
+
+void dialog_area_t::close_dialog() {
+    dialog_.reset();
+    content_.set_visible(true);
+}
+
+} // namespace app

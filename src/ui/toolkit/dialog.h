@@ -1,0 +1,105 @@
+#pragma once
+
+#include <span>
+
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+class dialog_t;
+
+// Who shows dialogs inside a window, in place of what the window shows otherwise: one at a time.
+class dialog_host_t {
+public:
+    virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0; // the one before is gone then
+    virtual void close_dialog() = 0;
+    virtual bool has_dialog() const = 0;
+
+protected:
+    ~dialog_host_t() = default;
+};
+
+struct dialog_style_t {
+    drawing_t drawing = {};
+    string_t title = {};
+    color_t accent = strong_blue;
+    int32_t width = 500;
+    bool has_backdrop = true; // a dark one; else what lies behind shows
+};
+
+// A question or a message inside the window that it belongs to. Each is a class, with its controls as
+// members:
+//
+//   class rename_dialog_t : public dialog_t {
+//   public:
+//       explicit rename_dialog_t(callable_t<void(string_t)> renamed)
+//           : dialog_t({.drawing = {"contact", 48}, .title = tr("kl.rename.title")}),
+//           renamed_(std::move(renamed)) { set_content(label(tr("kl.rename.text"), wrapped), name_);
+//           set_buttons(ok_, cancel_);
+//       }
+//
+//   private:
+//       void accept() { ...; close(); }
+//
+//       const callable_t<void(string_t)> renamed_;
+//       entry_t name_{{}, {this, &rename_dialog_t::accept}};
+//       button_t ok_{tr("kl.dlg.ok"), {this, &rename_dialog_t::accept}};
+//       button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}};
+//   };
+//
+//   host.show_dialog(std::make_unique<rename_dialog_t>(...));
+class dialog_t : public column_t {
+public:
+    explicit dialog_t(const dialog_style_t& style);
+
+    // Deletes the dialog, as the last thing that a handler of it does. Without a host it does nothing.
+    void close();
+    void grab_focus() override; // for its first button
+
+    void set_title(const string_t& title); // "" for none
+    template <std::convertible_to<child_t>... C>
+    void set_content(C&&... children) { // below each other
+        body_.clear();
+        body_.add(std::forward<C>(children)...);
+    }
+    template <std::convertible_to<child_t>... C>
+    void set_buttons(C&&... buttons) { // from left to right, at the right edge
+        child_t all[] = {child_t(std::forward<C>(buttons))...};
+        replace_buttons(all);
+    }
+    void show_buttons(bool on) { buttons_.set_visible(on); }
+    void add_panel(child_t panel); // another one, below that of the dialog
+
+    void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
+
+private:
+    void replace_buttons(std::span<child_t> buttons);
+
+    dialog_host_t* host_ = nullptr;
+    widget_t* first_button_ = nullptr;
+    label_t title_;
+    column_t body_;
+    row_t buttons_;
+    column_t panels_;
+};
+
+// A text and an OK button, which closes it unless a handler is given.
+std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
+                                         callable_t<void()> confirmed = {});
+
+// A host: shows its content, or the dialog in its place.
+class dialog_area_t : public column_t, public dialog_host_t {
+public:
+    explicit dialog_area_t(child_t content);
+    ~dialog_area_t();
+    void show_dialog(std::unique_ptr<dialog_t> dialog) override;
+    void close_dialog() override;
+    bool has_dialog() const override { return dialog_ != nullptr; }
+
+private:
+    column_t content_;
+    std::unique_ptr<dialog_t> dialog_;
+};
+
+} // namespace app

@@ -1,0 +1,171 @@
+#include "ui/toolkit/entry.h"
+
+#include <gdk/gdkkeysyms.h>
+
+#include <cstring>
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
+    : container_t(gtk_hbox_new(FALSE, 5)), entry_(gtk_entry_new()), entered_(std::move(entered)) {
+    gtk_container_set_border_width(GTK_CONTAINER(gtk()), 4);
+    set_size(style.size);
+    if (!style.caption.is_empty()) {
+        auto caption = label(style.caption, {.color = rgb(125, 125, 125), .is_bold = true, .align = 1});
+        caption->set_size({style.caption_width, -1});
+        pack(
+            row({.panel = {.background = frame_grey}}, gap({5, -1}), grow(std::move(caption)), gap({5, -1})));
+    }
+    pack(image_);
+    set_drawing(style.drawing);
+
+    gtk_entry_set_has_frame(GTK_ENTRY(entry_), FALSE);
+    gtk_entry_set_inner_border(GTK_ENTRY(entry_), nullptr);
+    gtk_entry_set_visibility(GTK_ENTRY(entry_), !style.is_secret);
+    gtk_widget_set_size_request(entry_, 0, 21);
+    set_font(entry_, style.font);
+    gtk_widget_show(entry_);
+    gtk_box_pack_start(GTK_BOX(gtk()), entry_, TRUE, TRUE, 0);
+    set_read_only(style.is_read_only);
+    set_frame_color(frame_grey);
+
+    signals_t(this, entry_)
+        .connect<&entry_t::on_insert>("insert-text")
+        .connect<&entry_t::on_delete>("delete-text")
+        .connect<&entry_t::on_changed>("changed")
+        .connect<&entry_t::on_key_press>("key-press-event")
+        .connect<&entry_t::on_key_release>("key-release-event")
+        .connect<&entry_t::on_focus_event>("focus-in-event")
+        .connect<&entry_t::on_focus_event>("focus-out-event");
+    signals_t(this, gtk())
+        .connect<&entry_t::on_expose>("expose-event")
+        .connect<&entry_t::on_state_changed>("state-changed");
+
+    if (style.can_be_cleared) {
+        add(link_area(image({"cross", 12, color_t::grey(160, 255)}), [this] {
+            grab_focus();
+            gtk_editable_delete_text(GTK_EDITABLE(entry_), 0, -1);
+        }));
+    }
+}
+
+void entry_t::pack(child_t child) {
+    gtk_box_pack_start(GTK_BOX(gtk()), take(std::move(child)).widget, FALSE, FALSE, 0);
+}
+
+string_t entry_t::text() const {
+    return gtk_entry_get_text(GTK_ENTRY(entry_));
+}
+
+void entry_t::set_text(const string_t& text) {
+    change([&] { gtk_entry_set_text(GTK_ENTRY(entry_), text.c_str()); });
+}
+
+void entry_t::grab_focus() {
+    gtk_widget_grab_focus(entry_);
+}
+
+void entry_t::set_drawing(const drawing_t& drawing, const string_t& tooltip) {
+    image_.set(drawing);
+    image_.set_tooltip(tooltip);
+    image_.set_visible(static_cast<bool>(drawing));
+}
+
+void entry_t::set_frame_color(color_t color) {
+    frame_ = color;
+    redraw();
+}
+
+void entry_t::set_read_only(bool on) {
+    gtk_editable_set_editable(GTK_EDITABLE(entry_), !on);
+    const GdkColor hidden = gdk_color(white);
+    gtk_widget_modify_cursor(entry_, on ? &hidden : nullptr, on ? &hidden : nullptr);
+}
+
+void entry_t::on_insert(const char* text, int32_t size, int32_t* position) {
+    if (is_free_ || (!replace_ && !is_valid_))
+        return;
+    g_signal_stop_emission_by_name(entry_, "insert-text");
+    string_t inserted = char_view_t(text, size < 0 ? std::strlen(text) : size);
+    if (replace_)
+        inserted = replace_(inserted);
+    const string_t before = this->text();
+    const char* const cut = g_utf8_offset_to_pointer(before.c_str(), *position);
+    string_t result = char_view_t(before.begin(), cut - before.begin());
+    result += inserted;
+    result += char_view_t(cut, before.end() - cut);
+    if (is_valid_ && !is_valid_(result))
+        return;
+    change([&] {
+        gtk_editable_insert_text(GTK_EDITABLE(entry_), inserted.c_str(), inserted.length(), position);
+    });
+}
+
+void entry_t::on_delete(int32_t start, int32_t end) {
+    if (is_free_ || !is_valid_)
+        return;
+    g_signal_stop_emission_by_name(entry_, "delete-text");
+    const string_t before = text();
+    const char* const cut = g_utf8_offset_to_pointer(before.c_str(), start);
+    string_t result = char_view_t(before.begin(), cut - before.begin());
+    if (end >= 0)
+        result += char_view_t(g_utf8_offset_to_pointer(before.c_str(), end));
+    if (!is_valid_(result))
+        return;
+    change([&] { gtk_editable_delete_text(GTK_EDITABLE(entry_), start, end); });
+}
+
+void entry_t::change(const callable_t<void()>& edit) {
+    is_free_ = true;
+    edit();
+    is_free_ = false;
+    if (std::exchange(has_changed_, false))
+        on_changed();
+}
+
+void entry_t::on_changed() {
+    has_changed_ = is_free_;
+    const callable_t<void()> changed = changed_;
+    if (changed && !is_free_)
+        changed();
+}
+
+bool entry_t::on_key_press(GdkEventKey* event) {
+    key_.press(event);
+    return false;
+}
+
+bool entry_t::on_key_release(GdkEventKey* event) {
+    if (!key_.release(event))
+        return false;
+    const callable_t<void()> call = is_return(event->keyval)          ? entered_
+                                    : event->keyval == GDK_KEY_Escape ? escaped_
+                                                                      : nullptr;
+    if (call)
+        call();
+    return false;
+}
+
+bool entry_t::on_focus_event(GdkEventFocus* event) {
+    key_.forget();
+    const callable_t<void(bool)> focused = focused_;
+    if (focused)
+        focused(event->in);
+    return false;
+}
+
+bool entry_t::on_expose(GdkEventExpose* event) {
+    const canvas_t canvas(gtk(), event);
+    fill(canvas, rect_t(canvas.size()), is_enabled() ? white : frame_);
+    frame(canvas, rect_t(canvas.size()), frame_, 2);
+    return false;
+}
+
+void entry_t::on_state_changed(int /*before*/) {
+    gtk_widget_set_child_visible(entry_, is_enabled()); // its place stays
+}
+
+} // namespace app

@@ -1,0 +1,72 @@
+#pragma once
+
+#include "ui/toolkit/control.h"
+#include "ui/toolkit/image.h"
+
+namespace app {
+
+struct entry_style_t {
+    string_t caption = {};      // on a patch before the text
+    int32_t caption_width = -1; // the same for entries below each other
+    drawing_t drawing = {};     // in front of the text
+    bool is_secret = false;
+    bool is_read_only = false;   // the text can still be selected and copied
+    bool can_be_cleared = false; // by a cross at its end
+    const char* font = "";
+    extent_t size = {-1, -1};
+};
+
+// A line of text that the user writes. A disabled one shows no text.
+class entry_t : public container_t {
+public:
+    explicit entry_t(const entry_style_t& style = {}, callable_t<void()> entered = {}); // by Return
+
+    string_t text() const;
+    void set_text(const string_t& text); // whatever the two filters say
+    void grab_focus() override;
+
+    // What the user types, pastes, deletes or clears passes these. The first may put something else in place
+    // of what is inserted; the second sees the text as it would be, and refuses it with false.
+    void replace_input(callable_t<string_t(const string_t& inserted)> replace) {
+        replace_ = std::move(replace);
+    }
+    void accept_only(callable_t<bool(const string_t& text)> is_valid) { is_valid_ = std::move(is_valid); }
+
+    void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); }
+    void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
+    void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
+    void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+
+    void set_drawing(const drawing_t& drawing, const string_t& tooltip = {});
+    void set_frame_color(color_t color);
+    void set_read_only(bool on);
+    void add(child_t child) { pack(std::move(child)); } // behind the text, within the frame
+
+private:
+    void pack(child_t child);
+    void on_insert(const char* text, int32_t size, int32_t* position);
+    void on_delete(int32_t start, int32_t end);
+    // By the program, without the filters. The handler comes last: it may delete the entry.
+    void change(const callable_t<void()>& edit);
+    void on_changed();
+    bool on_key_press(GdkEventKey* event);
+    bool on_key_release(GdkEventKey* event);
+    bool on_focus_event(GdkEventFocus* event);
+    bool on_expose(GdkEventExpose* event);
+    void on_state_changed(int before);
+
+    GtkWidget* const entry_;
+    image_t image_;
+    color_t frame_ = {};
+    bool is_free_ = false;
+    bool has_changed_ = false;
+    key_click_t key_;
+    callable_t<string_t(const string_t&)> replace_;
+    callable_t<bool(const string_t&)> is_valid_;
+    callable_t<void()> entered_;
+    callable_t<void()> escaped_;
+    callable_t<void()> changed_;
+    callable_t<void(bool)> focused_;
+};
+
+} // namespace app

@@ -1,0 +1,87 @@
+#include "ui/toolkit/entry.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+TEST(entry, passes_what_the_user_does_through_its_filters) {
+    gtk_thread_t& ui = test_windows().thread;
+    entry_t entry({.can_be_cleared = true});
+    std::vector<string_t> asked;
+    entry.replace_input([](string_t text) {
+        text.replace_char_with_text(',', "");
+        return text;
+    });
+    entry.accept_only([&](const string_t& text) {
+        asked.push_back(text);
+        return !text.is_empty() && text.find("x") == string_t::not_found;
+    });
+    entry.set_text("xéa"); // whatever the filters say
+    EXPECT_TRUE(asked.empty());
+    entry.set_text("éa");
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, entry));
+    window.show();
+
+    use_windows([&](test_desktop_t& desktop) {
+        const auto becomes = [&](const char* text) {
+            const bool is_so = eventually([&] { return desktop.find(text).has_value(); });
+            EXPECT_TRUE(is_so) << text;
+        };
+        desktop.wait_for("éa");
+        for (const char* key : {"Home", "Right", "b", "x", "comma", "c"})
+            desktop.press(key);
+        becomes("ébca");
+        desktop.press("BackSpace");
+        becomes("éba");
+        desktop.press("ctrl+a");
+        desktop.press("Delete"); // nothing isn't valid
+        desktop.press("End");
+        desktop.press("d");
+        becomes("ébad");
+        ui.send([&] {
+            const std::vector<string_t> expected = {"éba", "ébxa", "éba", "ébca", "éba", "", "ébad"};
+            EXPECT_EQ(asked, expected);
+            entry.accept_only(nullptr);
+        });
+        const rect_t text = desktop.wait_for("ébad").place;
+        desktop.click(point_t{text.right + 10, text.center().y}); // the cross
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("ébad"); }));
+    });
+    EXPECT_TRUE(entry.text().is_empty());
+}
+
+TEST(entry, tells_keys_focus_and_changes) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::string events;
+    entry_t entry({.is_secret = true}, [&] { events += "enter "; });
+    entry_t other;
+    entry.on_escape([&] { events += "escape "; });
+    entry.on_change([&] { events += std::string(entry.text().c_str()) + " "; });
+    entry.on_focus([&](bool has_it) { events += has_it ? "in " : "out "; });
+    window_t window({.title = "test", .size = {300, 150}},
+                    column({.spacing = 20, .border = 20}, entry, other));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for_window("test");
+        EXPECT_TRUE(eventually([&] {
+            std::string now;
+            ui.send([&] { now = events; });
+            return now == "in ";
+        }));
+        for (const char* key : {"a", "Return", "Escape", "Tab"})
+            desktop.press(key);
+        desktop.type("done");
+        desktop.wait_for("done");
+        EXPECT_FALSE(desktop.shows("a")) << "a password";
+    });
+    EXPECT_EQ(events, "in a enter escape out ");
+}
+
+} // namespace
+} // namespace app

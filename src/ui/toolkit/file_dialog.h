@@ -1,0 +1,32 @@
+#pragma once
+
+#include "ui/toolkit/widget.h"
+
+namespace app {
+
+enum class file_dialog_kind_t { open_file, save_file, open_folder };
+
+struct file_dialog_style_t {
+    file_dialog_kind_t kind = file_dialog_kind_t::open_file;
+    string_t title = {};
+    string_t confirm = {}; // on the button
+    string_t cancel = {};
+    string_t name = {};    // offered for a file to save
+    string_t pattern = {}; // "*.png": shows only these
+};
+
+// Asks for a file or a folder, in a window of the desktop.
+class file_dialog_t {
+public:
+    file_dialog_t(file_dialog_style_t style, callable_t<void(const string_t& path)> chosen);
+    ~file_dialog_t();                // closes it
+    void show(const widget_t& over); // in front of that widget's window
+
+private:
+    class open_t;
+    const file_dialog_style_t style_;
+    const callable_t<void(const string_t&)> chosen_;
+    std::unique_ptr<open_t> open_;
+};
+
+} // namespace app

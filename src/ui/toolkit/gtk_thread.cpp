@@ -1,0 +1,122 @@
+#include "ui/toolkit/gtk_thread.h"
+
+#include <gtk/gtk.h>
+
+#include "base/errors/exception.h"
+
+namespace app {
+
+namespace {
+
+// Calls wait while there are events to handle and windows to draw, and then run for this long at a time. So
+// however many others post, a click is answered.
+constexpr int call_priority = G_PRIORITY_DEFAULT_IDLE;
+constexpr gint64 longest_run_us = 5000;
+
+struct call_source_t {
+    GSource source;
+    gtk_thread_t* thread;
+};
+
+// GLib ends the process itself after a fatal message.
+void log_message(const char* /*domain*/, GLogLevelFlags flags, const char* message, void* /*data*/) {
+    static const log_source_t source("GTK");
+    switch (flags & G_LOG_LEVEL_MASK) {
+    case G_LOG_LEVEL_ERROR:
+    case G_LOG_LEVEL_CRITICAL:
+        return log_write_l4(source, "%s", message);
+    case G_LOG_LEVEL_WARNING:
+        return log_write_l5(source, "%s", message);
+    case G_LOG_LEVEL_INFO:
+        return log_write_l6(source, "%s", message);
+    case G_LOG_LEVEL_DEBUG:
+        return log_write_l7(source, "%s", message);
+    default:
+        return;
+    }
+}
+
+} // namespace
+
+// For the checkers of test builds: what the font library keeps until the process ends, and libraries whose
+// own locks the checker of threads can't see.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libfontconfig";
+}
+extern "C" const char* __tsan_default_suppressions() {
+    return "called_from_lib:libfontconfig.so\n"
+           "called_from_lib:libglib-2.0.so\n"
+           "called_from_lib:libgobject-2.0.so\n"
+           "called_from_lib:libpangoft2-1.0.so\n"
+           "race:libfontconfig.so\n"
+           "race:libglib-2.0.so\n"
+           "mutex:libgdk-x11-2.0.so\n";
+}
+
+gtk_thread_t::gtk_thread_t() {
+    g_log_set_default_handler(log_message, nullptr);
+    gtk_disable_setlocale(); // the program's start has chosen one
+    if (!gtk_init_check(nullptr, nullptr))
+        throw gdk_exception_t(log_source_t("GTK"), "Could not open the display");
+
+    GtkSettings* const settings = gtk_settings_get_default();
+    gtk_settings_set_long_property(settings, "gtk-menu-images", 1, "");
+    gtk_settings_set_long_property(settings, "gtk-button-images", 1, "");
+    gtk_settings_set_long_property(settings, "gtk-xft-dpi", 96 * 1024, "");
+    gtk_settings_set_string_property(settings, "gtk-theme-name", "Adwaita", "");
+
+    static GSourceFuncs functions = {
+        .prepare = [](GSource* source, gint* /*timeout*/) -> gboolean {
+            return reinterpret_cast<call_source_t*>(source)->thread->has_queued();
+        },
+        .check = [](GSource* source) -> gboolean {
+            return reinterpret_cast<call_source_t*>(source)->thread->has_queued();
+        },
+        .dispatch = [](GSource* source, GSourceFunc /*call*/, gpointer /*data*/) -> gboolean {
+            gtk_thread_t* const self = reinterpret_cast<call_source_t*>(source)->thread;
+            const gint64 end = g_get_monotonic_time() + longest_run_us;
+            while (self->run_next() && g_get_monotonic_time() < end) {
+            }
+            return G_SOURCE_CONTINUE;
+        },
+        .finalize = nullptr,
+        .closure_callback = nullptr,
+        .closure_marshal = nullptr,
+    };
+    source_ = g_source_new(&functions, sizeof(call_source_t));
+    reinterpret_cast<call_source_t*>(source_)->thread = this;
+    g_source_set_priority(source_, call_priority);
+    g_source_set_can_recurse(source_, TRUE);
+    g_source_attach(source_, nullptr);
+}
+
+gtk_thread_t::~gtk_thread_t() {
+    clear();
+    g_source_destroy(source_);
+    g_source_unref(source_);
+}
+
+void gtk_thread_t::run() {
+    open();
+    gtk_main();
+    close();
+}
+
+void gtk_thread_t::quit() {
+    post([] {
+        if (gtk_main_level() > 0)
+            gtk_main_quit();
+    });
+}
+
+void gtk_thread_t::show_changes() {
+    while (gtk_events_pending())
+        gtk_main_iteration_do(FALSE);
+}
+
+void gtk_thread_t::wake(bool was_empty) {
+    if (was_empty)
+        g_main_context_wakeup(nullptr);
+}
+
+} // namespace app

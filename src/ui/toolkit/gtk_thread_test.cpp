@@ -1,0 +1,133 @@
+#include "ui/toolkit/gtk_thread.h"
+
+#include <glib.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "config/setting.h"
+#include "ui/test_windows.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/timer.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+class busy_window_t {
+public:
+    busy_window_t(msg_port_t& port, config_store_t& store, callable_t<void()> close)
+        : port_(port), close_("Close", std::move(close)),
+          setting_(store, layer_id_t::defaults, "kl.key", posted(port, this, &busy_window_t::refresh)) {
+        window_.set_content(column({.border = 40}, label_, close_));
+        window_.show();
+        port_.open();
+    }
+    ~busy_window_t() { port_.close(); }
+    void refresh() { label_.set_text(string_format("%u", setting_.get())); }
+
+private:
+    msg_port_t& port_;
+    label_t label_;
+    button_t close_;
+    window_t window_{{.title = "busy"}};
+    setting_t<uint32_t> setting_;
+};
+
+TEST(gtk_thread, answers_the_user_however_many_threads_call) {
+    gtk_thread_t& ui = test_windows().thread;
+    config_store_t store;
+    store.add_text_layer(layer_id_t::defaults, "kl.key=0\n");
+    msg_port_t port(ui);
+    std::unique_ptr<busy_window_t> window;
+    std::atomic<bool> is_closed = false;
+    window = std::make_unique<busy_window_t>(port, store, [&] {
+        window.reset();
+        is_closed = true;
+    });
+    std::atomic<uint64_t> calls = 0;
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Close");
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 2; ++i) {
+            threads.emplace_back([&] { // lets go of nobody who waits
+                while (port.send([&] { ++calls; })) {
+                }
+            });
+            threads.emplace_back([&] {
+                for (uint32_t value = 0; !is_closed; ++value) {
+                    port.post([&] { ++calls; });
+                    if (value % 1000 == 0) // or the queue outgrows the memory
+                        port.send([] {});
+                }
+            });
+        }
+        threads.emplace_back([&] {
+            for (uint32_t value = 0; !is_closed; ++value)
+                store.write(layer_id_t::defaults, "kl.key", string_format("%u", value));
+        });
+        desktop.click("Close");
+        EXPECT_TRUE(eventually([&] { return is_closed.load(); }));
+        for (std::thread& thread : threads)
+            thread.join();
+    });
+    EXPECT_GT(calls, 0u);
+}
+
+TEST(gtk_thread, is_a_dispatcher) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::vector<int> order;
+    EXPECT_TRUE(ui.is_current());
+    EXPECT_TRUE(ui.send([&] { order.push_back(0); })); // at once
+    ui.post([&] { order.push_back(1); });
+    ui.post([&] {
+        ui.post([&] { order.push_back(3); });
+        order.push_back(2);
+        throw exception_t("logged");
+    });
+    EXPECT_EQ(order, std::vector<int>{0});
+    use_windows([&](test_desktop_t&) {
+        EXPECT_FALSE(ui.is_current());
+        EXPECT_TRUE(eventually([&] {
+            size_t count = 0;
+            ui.send([&] { count = order.size(); });
+            return count == 4;
+        }));
+        EXPECT_TRUE(ui.send([&] { order.push_back(4); }));
+    });
+    EXPECT_EQ(order, (std::vector<int>{0, 1, 2, 3, 4}));
+    std::thread([&] { EXPECT_FALSE(ui.send([] {})); }).join(); // it has ended
+}
+
+TEST(ui_timer, ends_with_its_owner) {
+    gtk_thread_t& ui = test_windows().thread;
+    int ticks = 0;
+    std::unique_ptr<ui_timer_t> timer;
+    timer = std::make_unique<ui_timer_t>(1, [&] {
+        if (++ticks == 3)
+            timer.reset();
+    });
+    ui_timer_t end(50, [&] { ui.quit(); });
+    ui.run();
+    EXPECT_EQ(ticks, 3);
+}
+
+TEST(gtk_thread, logs_what_gtk_says) {
+    test_windows();
+    const scratch_dir_t dir;
+    log_set_file_path(dir / "log");
+    g_log("Gtk", G_LOG_LEVEL_WARNING, "a warning");
+    g_log(nullptr, G_LOG_LEVEL_MESSAGE, "a message");
+    child_process_t process([] {
+        g_log("GLib", static_cast<GLogLevelFlags>(G_LOG_LEVEL_ERROR | G_LOG_FLAG_FATAL), "the end");
+        return 0;
+    });
+    EXPECT_GT(process.wait(), 128);
+    const std::string log = read_file(dir / "log");
+    EXPECT_NE(log.find("a warning"), std::string::npos);
+    EXPECT_NE(log.find("the end"), std::string::npos);
+    EXPECT_EQ(log.find("a message"), std::string::npos);
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,39 @@
+#include "ui/toolkit/image.h"
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+image_t::image_t(const drawing_t& drawing) : widget_t(gtk_image_new()) {
+    signals_t(this, gtk()).connect<&image_t::on_expose>("expose-event");
+    set(drawing);
+}
+
+image_t::image_t(const picture_t& picture) : image_t() {
+    set(picture);
+}
+
+void image_t::set(const drawing_t& drawing) {
+    drawing_ = drawing;
+    gtk_image_clear(GTK_IMAGE(gtk()));
+    const int32_t size = drawing ? drawing.size : -1;
+    set_size({size, size});
+    redraw();
+}
+
+void image_t::set(const picture_t& picture) {
+    set(drawing_t());
+    gtk_image_set_from_pixbuf(GTK_IMAGE(gtk()), picture.pixbuf());
+}
+
+bool image_t::on_expose(GdkEventExpose* event) {
+    if (!drawing_)
+        return false; // GTK shows the picture, if there is one
+    const canvas_t canvas(gtk(), event);
+    const extent_t room = canvas.size();
+    paint_drawing(canvas, drawing_, {(room.width - drawing_.size) / 2, (room.height - drawing_.size) / 2});
+    return true;
+}
+
+} // namespace app

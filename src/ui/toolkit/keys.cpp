@@ -1,0 +1,58 @@
+#include "ui/toolkit/keys.h"
+
+#include <gdk/gdkkeysyms.h>
+#include <gtk/gtk.h>
+
+#include <utility>
+
+namespace app {
+
+namespace {
+
+// A key may come up over another program's window, which this one never learns.
+constexpr uint32_t longest_repeat_ms = 2000;
+
+struct {
+    uint16_t code = 0; // of the key that is down, 0 for none
+    uint32_t time = 0;
+    bool is_repeated = false;
+} last_press;
+
+int on_key(GtkWidget* /*widget*/, GdkEventKey* event, void* /*data*/) {
+    const bool is_press = event->type == GDK_KEY_PRESS;
+    last_press.is_repeated = is_press && event->hardware_keycode == last_press.code &&
+                             event->time - last_press.time < longest_repeat_ms;
+    if (is_press) {
+        last_press.code = event->hardware_keycode;
+        last_press.time = event->time;
+    } else if (event->hardware_keycode == last_press.code) {
+        last_press.code = 0;
+    }
+    return FALSE; // the widgets get it as well
+}
+
+} // namespace
+
+key_click_t::key_click_t() {
+    static const uint32_t snooper = gtk_key_snooper_install(on_key, nullptr);
+    static_cast<void>(snooper);
+}
+
+void key_click_t::press(const GdkEventKey* event) {
+    if (!is_repeated(event))
+        key_ = event->keyval;
+}
+
+bool key_click_t::release(const GdkEventKey* event) {
+    return key_ && event->keyval == std::exchange(key_, 0);
+}
+
+bool is_repeated(const GdkEventKey* event) {
+    return last_press.is_repeated && event->hardware_keycode == last_press.code;
+}
+
+bool is_return(uint32_t key) {
+    return key == GDK_KEY_Return || key == GDK_KEY_KP_Enter;
+}
+
+} // namespace app

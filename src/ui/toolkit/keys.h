@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+
+#include "ui/toolkit/gtk_types.h"
+
+// For the widgets of this folder only.
+namespace app {
+
+// What counts as a key for a widget: one that goes down and up there. A key that is held down goes down again
+// and again, also where the focus has moved meanwhile: it must not confirm a dialog that it opened itself.
+class key_click_t {
+public:
+    key_click_t();
+    void press(const GdkEventKey* event);
+    bool release(const GdkEventKey* event); // whether it went down here
+    void forget() { key_ = 0; }             // when the focus goes
+
+private:
+    uint32_t key_ = 0;
+};
+
+bool is_repeated(const GdkEventKey* event); // the press that is being handled
+bool is_return(uint32_t key);               // that of the keypad, too
+
+} // namespace app

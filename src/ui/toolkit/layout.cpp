@@ -1,0 +1,190 @@
+#include "ui/toolkit/layout.h"
+
+#include <algorithm>
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+container_t::container_t(GtkWidget* made, GtkWidget* holder)
+    : widget_t(made), holder_(holder ? holder : made) {
+    if (holder)
+        gtk_widget_show(holder);
+}
+
+container_t::~container_t() {
+    stop_listening(); // what it listens to may go with the children
+    clear();
+}
+
+container_t::packed_t container_t::take(child_t child) {
+    GtkWidget* const widget = child.widget_->gtk();
+    if (GtkWidget* const before = gtk_widget_get_parent(widget))
+        gtk_container_remove(GTK_CONTAINER(before), widget);
+    if (child.made_)
+        made_.push_back(std::move(child.made_));
+    return {widget, child.grows_};
+}
+
+void container_t::remove(widget_t& child) {
+    gtk_container_remove(GTK_CONTAINER(holder_), child.gtk());
+    std::erase_if(made_, [&child](const auto& made) { return made.get() == &child; });
+}
+
+void container_t::clear() {
+    // What was made on the spot goes for good, the rest only leaves.
+    std::exchange(made_, {}).clear();
+    GList* const children = gtk_container_get_children(GTK_CONTAINER(holder_));
+    for (GList* child = children; child; child = child->next)
+        gtk_container_remove(GTK_CONTAINER(holder_), GTK_WIDGET(child->data));
+    g_list_free(children);
+}
+
+uint32_t container_t::count() const {
+    GList* const children = gtk_container_get_children(GTK_CONTAINER(holder_));
+    const uint32_t count = g_list_length(children);
+    g_list_free(children);
+    return count;
+}
+
+box_t::box_t(GtkWidget* made, const layout_t& layout)
+    : container_t(made), margin_(layout.margin), panel_(layout.panel) {
+    gtk_container_set_border_width(GTK_CONTAINER(made), layout.border + layout.margin);
+    gtk_box_set_homogeneous(GTK_BOX(made), layout.same_sizes);
+    set_size(layout.size);
+    signals_t(this, made).connect<&box_t::on_expose>("expose-event");
+}
+
+void box_t::insert(child_t child, int32_t position) {
+    const auto [widget, grows] = take(std::move(child));
+    gtk_box_pack_start(GTK_BOX(gtk()), widget, grows, grows, 0);
+    if (position >= 0)
+        gtk_box_reorder_child(GTK_BOX(gtk()), widget, position);
+}
+
+void box_t::set_panel(const panel_t& panel) {
+    panel_ = panel;
+    redraw();
+}
+
+bool box_t::on_expose(GdkEventExpose* event) {
+    const canvas_t canvas(gtk(), event);
+    rect_t area(canvas.size());
+    area.inflate(-margin_, -margin_, -margin_, -margin_);
+    if (area.is_empty())
+        return false;
+
+    if (panel_.is_backdrop) {
+        constexpr int32_t shade_height = 100;
+        fill(canvas, area, color_t::grey(128, 255));
+        for (int32_t line = 0; line < shade_height; ++line) {
+            const int32_t y = area.bottom - 1 - line;
+            fill(canvas, {area.left, y, area.right, y + 1}, color_t::grey(98 + line * 3 / 10, 255));
+        }
+        return false;
+    }
+    fill(canvas, area, panel_.background);
+    if (panel_.watermark)
+        paint_drawing(canvas, panel_.watermark, area.top_left() + panel_.watermark_at);
+    if (panel_.top)
+        fill(canvas, {area.left, area.top, area.right, area.top + 1}, panel_.frame);
+    if (panel_.bottom)
+        fill(canvas, {area.left, area.bottom - 1, area.right, area.bottom}, panel_.frame);
+    if (panel_.left)
+        fill(canvas, {area.left, area.top, area.left + 1, area.bottom}, panel_.frame);
+    if (panel_.right)
+        fill(canvas, {area.right - 1, area.top, area.right, area.bottom}, panel_.frame);
+
+    const int32_t darker[] = {9, 17, 17, 0, 0}; // from the edge inwards: it looks rounded
+    for (int32_t x = 0; x < 5 && !panel_.accent.is_transparent(); ++x) {
+        const auto shade = [by = darker[x]](uint8_t value) {
+            return static_cast<uint8_t>(std::max(0, value - by));
+        };
+        const color_t accent = panel_.accent;
+        fill(canvas,
+             {area.left + x, area.top, area.left + x + 1, area.bottom},
+             rgb(shade(accent.red), shade(accent.green), shade(accent.blue)));
+    }
+    return false; // the children are drawn over it
+}
+
+row_t::row_t(const layout_t& layout) : box_t(gtk_hbox_new(FALSE, layout.spacing), layout) {}
+column_t::column_t(const layout_t& layout) : box_t(gtk_vbox_new(FALSE, layout.spacing), layout) {}
+
+namespace {
+
+// One that needs no object of its own class.
+class plain_t : public widget_t {
+public:
+    explicit plain_t(GtkWidget* made, extent_t size = {-1, -1}) : widget_t(made) { set_size(size); }
+};
+
+class aligned_t : public container_t {
+public:
+    aligned_t(float x, float y, child_t child) : container_t(gtk_alignment_new(x, y, 0, 0)) {
+        gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(child)).widget);
+    }
+};
+
+} // namespace
+
+child_t filler() {
+    return grow(std::make_unique<plain_t>(gtk_hbox_new(FALSE, 0)));
+}
+std::unique_ptr<widget_t> gap(extent_t size) {
+    return std::make_unique<plain_t>(gtk_hbox_new(FALSE, 0), size);
+}
+std::unique_ptr<widget_t> rule() {
+    return std::make_unique<column_t>(layout_t{.size = {-1, 1}, .panel = {.background = rule_grey}});
+}
+std::unique_ptr<widget_t> aligned(float x, float y, child_t child) {
+    return std::make_unique<aligned_t>(x, y, std::move(child));
+}
+
+std::unique_ptr<row_t> accented(color_t accent, extent_t size, child_t content) {
+    const layout_t panel = {
+        .border = 6,
+        .size = size,
+        .panel = {.background = color_t::grey(250, 255), .frame = frame_grey, .accent = accent}};
+    return row(panel, gap({10, -1}), grow(std::move(content)));
+}
+
+grid_t::grid_t(const grid_layout_t& layout)
+    : container_t(gtk_table_new(1, layout.columns, FALSE)), columns_(layout.columns) {
+    gtk_table_set_col_spacings(GTK_TABLE(gtk()), layout.column_spacing);
+    gtk_table_set_row_spacings(GTK_TABLE(gtk()), layout.row_spacing);
+}
+
+void grid_t::add(child_t child) {
+    const auto [widget, grows] = take(std::move(child));
+    const uint32_t column = next_ % columns_;
+    const uint32_t row = next_++ / columns_;
+    gtk_table_attach(GTK_TABLE(gtk()),
+                     widget,
+                     column,
+                     column + 1,
+                     row,
+                     row + 1,
+                     static_cast<GtkAttachOptions>(GTK_FILL | (grows ? GTK_EXPAND : 0)),
+                     GTK_FILL,
+                     0,
+                     0);
+}
+
+scroll_area_t::scroll_area_t(child_t content)
+    : container_t(gtk_scrolled_window_new(nullptr, nullptr), gtk_viewport_new(nullptr, nullptr)) {
+    GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
+    gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
+    gtk_viewport_set_shadow_type(GTK_VIEWPORT(holder()), GTK_SHADOW_NONE);
+    gtk_container_add(GTK_CONTAINER(gtk()), holder());
+    gtk_container_add(GTK_CONTAINER(holder()), take(std::move(content)).widget);
+}
+
+void scroll_area_t::scroll_to_end() {
+    GtkAdjustment* const position = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(gtk()));
+    gtk_adjustment_set_value(position,
+                             gtk_adjustment_get_upper(position) - gtk_adjustment_get_page_size(position));
+}
+
+} // namespace app

@@ -1,0 +1,66 @@
+#include "ui/toolkit/layout.h"
+
+#include <gtest/gtest.h>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/label.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+TEST(layout, keeps_what_was_made_on_the_spot_and_lets_go_of_the_rest) {
+    test_windows();
+    int deleted = 0;
+    struct counted_t : label_t {
+        explicit counted_t(int& count) : label_t("made"), deleted(count) {}
+        ~counted_t() override { ++deleted; }
+        int& deleted;
+    };
+    label_t named("named");
+    {
+        column_t first({}, named, row({}, std::make_unique<counted_t>(deleted)));
+        EXPECT_EQ(first.count(), 2u);
+        row_t second({}, named); // moves
+        EXPECT_EQ(first.count(), 1u);
+        first.clear();
+        EXPECT_EQ(deleted, 1);
+        {
+            label_t brief("brief");
+            second.add(brief);
+            EXPECT_EQ(second.count(), 2u);
+        }
+        EXPECT_EQ(second.count(), 1u);
+    }
+    EXPECT_EQ(named.text(), "named");
+    row_t third({}, named);
+    EXPECT_EQ(third.count(), 1u);
+}
+
+TEST(label, gives_its_width_back) {
+    test_windows();
+    const char* const text =
+        "A text that takes one line in a wide window, and several lines in a narrow one.";
+    label_t wrapping(text, wrapped);
+    window_t window({.title = "test", .size = {800, 100}}, column({.border = 10}, wrapping, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto is_shown_in = [&](int32_t width, bool is_high) {
+            return eventually([&] {
+                const rect_t place = desktop.wait_for(text).place;
+                return place.width() == width && (place.height() > 30) == is_high;
+            });
+        };
+        desktop.wait_for_window("test");
+        EXPECT_TRUE(is_shown_in(780, false));
+        for (int i = 0; i < 2; ++i) {
+            desktop.resize_window("test", {200, 200});
+            EXPECT_TRUE(is_shown_in(180, true));
+            desktop.resize_window("test", {800, 200});
+            EXPECT_TRUE(is_shown_in(780, false));
+        }
+    });
+}
+
+} // namespace
+} // namespace app

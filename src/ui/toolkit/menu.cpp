@@ -1,0 +1,149 @@
+#include "ui/toolkit/menu.h"
+
+#include <optional>
+
+#include "ui/toolkit/gtk_signals.h"
+
+namespace app {
+
+namespace {
+
+GtkWidget* make_item(const menu_item_t& item) {
+    if (item.text.is_empty())
+        return gtk_separator_menu_item_new();
+    if (item.is_on) {
+        GtkWidget* const made = gtk_check_menu_item_new_with_label(item.text.c_str());
+        gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(made), !item.turn);
+        gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(made), item.is_on());
+        return made;
+    }
+    GtkWidget* const made = gtk_image_menu_item_new_with_label(item.text.c_str());
+    if (item.drawing) {
+        GtkWidget* const image = gtk_image_new_from_pixbuf(to_picture(item.drawing).pixbuf());
+        gtk_image_menu_item_set_image(GTK_IMAGE_MENU_ITEM(made), image);
+        gtk_image_menu_item_set_always_show_image(GTK_IMAGE_MENU_ITEM(made), TRUE);
+    }
+    return made;
+}
+
+class shown_items_t;
+
+// Each handler is copied: it may delete the menu.
+class shown_item_t : public widget_t {
+public:
+    explicit shown_item_t(const menu_item_t& item);
+    ~shown_item_t() override { let_go(); }
+    void let_go() { // of a key: the mouse may have left the item
+        if (std::exchange(is_key_down_, false))
+            item_.key(false);
+    }
+
+private:
+    void on_activate() {
+        const menu_item_t item = item_;
+        if (item.turn)
+            item.turn(gtk_check_menu_item_get_active(GTK_CHECK_MENU_ITEM(gtk())));
+        else if (item.chosen)
+            item.chosen();
+        else if (item.key && !was_clicked_) { // by the keyboard
+            item.key(true);
+            item.key(false);
+        }
+    }
+    bool on_press(GdkEventButton* /*event*/) {
+        is_key_down_ = was_clicked_ = true;
+        const menu_item_t item = item_;
+        item.key(true);
+        return false;
+    }
+    bool on_release(GdkEventButton* /*event*/) {
+        let_go();
+        return false;
+    }
+
+    const menu_item_t item_;
+    std::unique_ptr<shown_items_t> side_menu_;
+    bool is_key_down_ = false;
+    bool was_clicked_ = false;
+};
+
+class shown_items_t : public widget_t {
+public:
+    explicit shown_items_t(const std::vector<menu_item_t>& items) : widget_t(gtk_menu_new()) {
+        for (const menu_item_t& item : items) {
+            if (item.is_visible && !item.is_visible())
+                continue;
+            items_.push_back(std::make_unique<shown_item_t>(item));
+            gtk_menu_shell_append(GTK_MENU_SHELL(gtk()), items_.back()->gtk());
+        }
+    }
+    void let_go() {
+        for (const auto& item : items_)
+            item->let_go();
+    }
+
+private:
+    std::vector<std::unique_ptr<shown_item_t>> items_;
+};
+
+shown_item_t::shown_item_t(const menu_item_t& item) : widget_t(make_item(item)), item_(item) {
+    if (item.is_enabled)
+        set_enabled(item.is_enabled());
+    if (!item.items.empty()) {
+        side_menu_ = std::make_unique<shown_items_t>(item.items);
+        gtk_menu_item_set_submenu(GTK_MENU_ITEM(gtk()), side_menu_->gtk());
+    }
+    signals_t(this, gtk()).connect<&shown_item_t::on_activate>("activate");
+    if (item.key) {
+        signals_t(this, gtk())
+            .connect<&shown_item_t::on_press>("button-press-event")
+            .connect<&shown_item_t::on_release>("button-release-event");
+    }
+}
+
+} // namespace
+
+class menu_t::open_t : public shown_items_t {
+public:
+    open_t(const menu_t& menu, std::optional<point_t> place)
+        : shown_items_t(menu.items_), place_(place), closed_(menu.closed_) {
+        signals_t(this, gtk()).connect<&open_t::on_hide>("hide");
+        const GtkMenuPositionFunc position =
+            [](GtkMenu* /*menu*/, gint* x, gint* y, gboolean* /*push_in*/, gpointer self) {
+                *x = static_cast<open_t*>(self)->place_->x;
+                *y = static_cast<open_t*>(self)->place_->y;
+            };
+        gtk_menu_popup(GTK_MENU(gtk()),
+                       nullptr,
+                       nullptr,
+                       place ? position : nullptr,
+                       this,
+                       0,
+                       gtk_get_current_event_time());
+    }
+
+private:
+    void on_hide() {
+        let_go();
+        const callable_t<void()> closed = closed_;
+        if (closed)
+            closed();
+    }
+
+    const std::optional<point_t> place_;
+    const callable_t<void()> closed_;
+};
+
+menu_t::menu_t(std::vector<menu_item_t> items) : items_(std::move(items)) {}
+menu_t::~menu_t() = default;
+
+void menu_t::show_under(const widget_t& anchor) {
+    const rect_t place = anchor.place();
+    open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
+}
+
+void menu_t::show_at_pointer() {
+    open_ = std::make_unique<open_t>(*this, std::nullopt);
+}
+
+} // namespace app

@@ -1,0 +1,70 @@
+#include "ui/toolkit/menu.h"
+
+#include <gtest/gtest.h>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+TEST(menu, does_what_its_table_says) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::string events;
+    bool has_sound = true;
+    int quality = 0;
+    const auto choice = [&](const char* text, int value) -> menu_item_t {
+        return {.text = text,
+                .chosen = [&quality, value] { quality = value; },
+                .is_on = [&quality, value] { return quality == value; }};
+    };
+    std::optional<menu_t> menu;
+    menu.emplace(std::vector<menu_item_t>{
+        {.text = "Lock", .drawing = {"check"}, .chosen = [&] { events += "lock "; }},
+        {.text = "Never", .chosen = [&] { events += "never "; }, .is_enabled = [] { return false; }},
+        {.text = "Hidden", .is_visible = [] { return false; }},
+        {},
+        {.text = "Sound", .is_on = [&] { return has_sound; }, .turn = [&](bool on) { has_sound = on; }},
+        choice("Best", 0),
+        choice("Fast", 1),
+        {.text = "Key", .key = [&](bool is_down) { events += is_down ? "down " : "up "; }},
+        {.text = "Delete the menu", .chosen = [&] { menu.reset(); }},
+    });
+    button_t open("Menu", [&] { menu->show_under(open); });
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, open));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto choose = [&](const char* item) {
+            desktop.click("Menu");
+            desktop.click(item);
+            EXPECT_TRUE(eventually([&] { return !desktop.shows(item); })) << item;
+        };
+        choose("Lock");
+        choose("Sound");
+        choose("Fast");
+        choose("Key");
+        desktop.click("Menu");
+        desktop.wait_for("Lock");
+        EXPECT_FALSE(desktop.shows("Hidden"));
+        desktop.click("Never"); // the menu stays
+        EXPECT_TRUE(desktop.shows("Lock"));
+        // The pointer leaves while the key is down.
+        const point_t key = desktop.wait_for("Key").place.center();
+        desktop.move(key);
+        desktop.hold();
+        desktop.move({5, 5});
+        desktop.release();
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Key"); }));
+        choose("Delete the menu");
+        ui.send([&] {
+            EXPECT_EQ(events, "lock down up down up ");
+            EXPECT_FALSE(has_sound);
+            EXPECT_EQ(quality, 1);
+            EXPECT_FALSE(menu);
+        });
+    });
+}
+
+} // namespace
+} // namespace app

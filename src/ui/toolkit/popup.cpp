@@ -1,0 +1,105 @@
+#include "ui/toolkit/popup.h"
+
+#include <gtk/gtk.h>
+
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+popup_t::popup_t() : window_t({.icon = {}, .has_border = false}) {
+    GtkWindow* const window = GTK_WINDOW(gtk());
+    gtk_window_set_skip_taskbar_hint(window, TRUE);
+    gtk_window_set_skip_pager_hint(window, TRUE);
+    gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_POPUP_MENU);
+    gtk_container_set_border_width(GTK_CONTAINER(window), 5);
+    on_focus({this, &popup_t::on_focus_change});
+}
+
+void popup_t::show_at(point_t place, corner_t corner) {
+    // The window manager gives the focus to what belongs to the window that has it.
+    GList* const windows = gtk_window_list_toplevels();
+    for (GList* at = windows; at; at = at->next) {
+        if (GTK_IS_WINDOW(at->data) && at->data != gtk() && gtk_window_is_active(GTK_WINDOW(at->data)))
+            gtk_window_set_transient_for(GTK_WINDOW(gtk()), GTK_WINDOW(at->data));
+    }
+    g_list_free(windows);
+
+    GtkRequisition size;
+    gtk_widget_size_request(gtk(), &size);
+    if (corner == corner_t::bottom_right)
+        place -= {size.width, size.height};
+    move(place);
+    show();
+    set_above(true);
+}
+
+void popup_t::show_under(const widget_t& anchor) {
+    const rect_t place = anchor.place();
+    show_at({place.left, place.bottom});
+}
+
+void popup_t::on_focus_change(bool has_it) {
+    // Some window managers take the focus away once, as soon as they have given it.
+    constexpr int64_t settling_us = 100000;
+    if (has_it)
+        shown_at_us_ = g_get_monotonic_time();
+    else if (g_get_monotonic_time() - shown_at_us_ > settling_us)
+        hide();
+}
+
+color_swatch_t::color_swatch_t(color_t color, callable_t<void()> clicked)
+    : control_t(keys_t::none, buttons_t::any), color_(color) {
+    set_size({24, 24});
+    on_click(std::move(clicked));
+}
+
+void color_swatch_t::set_color(color_t color) {
+    color_ = color;
+    redraw();
+}
+
+void color_swatch_t::draw(cairo_t* to, extent_t size) {
+    fill(to, rect_t(size), color_);
+    frame(to, rect_t(size), black);
+}
+
+color_choice_t::color_choice_t(color_t color, callable_t<void(color_t)> chosen)
+    : color_swatch_t(color), chosen_(std::move(chosen)) {
+    constexpr color_t colors[] = {
+        black,
+        color_t::grey(128, 255),
+        color_t::grey(192, 255),
+        white,
+        alert_red,
+        rgb(252, 125, 54),
+        rgb(43, 189, 60),
+        rgb(57, 127, 216),
+        rgb(255, 0, 0),
+        rgb(0, 0, 255),
+        rgb(0, 129, 0),
+        rgb(0, 129, 129),
+        rgb(255, 0, 255),
+        rgb(0, 255, 255),
+        rgb(0, 255, 0),
+        rgb(255, 255, 0),
+    };
+    auto all = grid({.columns = 4});
+    for (const color_t offered : colors)
+        all->add(std::make_unique<color_swatch_t>(offered, [this, offered] { choose(offered); }));
+    colors_.set_content(std::move(all));
+}
+
+void color_choice_t::click() {
+    // To the left and upwards: strips of tools stand at the right edge.
+    const rect_t own = place();
+    colors_.show_at({own.left, own.bottom}, popup_t::corner_t::bottom_right);
+}
+
+void color_choice_t::choose(color_t color) {
+    colors_.hide();
+    set_color(color);
+    const callable_t<void(color_t)> chosen = chosen_;
+    chosen(color);
+}
+
+} // namespace app

@@ -1,0 +1,87 @@
+#include "ui/toolkit/popup.h"
+
+#include <gtest/gtest.h>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/choice_box.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/text_area.h"
+
+namespace app {
+namespace {
+
+TEST(popup, goes_with_the_focus) {
+    test_windows();
+    popup_t popup(column({.border = 20}, label("In the popup")));
+    button_t open("Open", [&] { popup.show_under(open); });
+    entry_t entry;
+    window_t window({.title = "test", .size = {300, 300}}, column({}, open, filler(), entry));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        for (int i = 0; i < 2; ++i) {
+            desktop.click("Open");
+            const rect_t button = desktop.wait_for("Open").place;
+            const rect_t text = desktop.wait_for("In the popup").place;
+            EXPECT_GT(text.top, button.top);
+            std::this_thread::sleep_for(std::chrono::milliseconds(150)); // a moment's focus is none
+            const rect_t place = desktop.wait_for_window("test");
+            desktop.click(point_t{place.center().x, place.bottom - 10});
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("In the popup"); }));
+        }
+    });
+}
+
+TEST(color_choice, offers_colours) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::vector<color_t> chosen;
+    color_choice_t choice(black, [&](color_t color) { chosen.push_back(color); });
+    choice.set_tooltip("Colour");
+    window_t window({.title = "test", .size = {300, 300}}, centered(choice));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t place = desktop.wait_for("Colour").place;
+        desktop.click("Colour");
+        const point_t last = {place.left - 15, place.bottom - 15};
+        EXPECT_TRUE(eventually([&] { return desktop.pixel(last) == "#FFFF00"; }));
+        desktop.click(last);
+        EXPECT_TRUE(eventually([&] { return desktop.pixel(place.center()) == "#FFFF00"; }));
+        ui.send([&] { EXPECT_EQ(chosen, std::vector{rgb(255, 255, 0)}); });
+    });
+}
+
+TEST(choice_box, tells_what_the_user_chooses_or_writes) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::string events;
+    choice_box_t fixed({"one", "two"}, [&] { events += std::to_string(*fixed.chosen()) + " "; });
+    fixed.choose(0);
+    choice_box_t editable({"/home", "/tmp"}, nullptr, choice_box_t::kind_t::editable);
+    editable.set_text("/");
+    editable.on_enter([&] { events += editable.text().c_str(); });
+    text_area_t area;
+    area.on_enter([&] { events += " " + std::string(area.text().c_str()); });
+    window_t window({.title = "test", .size = {300, 200}},
+                    column({.spacing = 10, .border = 10}, fixed, editable, area));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("one");
+        desktop.click("two");
+        desktop.click("/");
+        desktop.press("End");
+        desktop.type("usr");
+        desktop.press("Return");
+        ui.send([&] { area.grab_focus(); });
+        desktop.press("a");
+        desktop.press("ctrl+Return");
+        desktop.press("b");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] {
+            std::string now;
+            ui.send([&] { now = events; });
+            return now == "1 /usr a\nb";
+        })) << events;
+    });
+}
+
+} // namespace
+} // namespace app

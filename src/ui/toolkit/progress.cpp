@@ -1,0 +1,50 @@
+#include "ui/toolkit/progress.h"
+
+#include <algorithm>
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+progress_bar_t::progress_bar_t(direction_t direction, color_t color)
+    : widget_t(gtk_hbox_new(FALSE, 0)), direction_(direction), color_(color) {
+    set_size(direction == direction_t::right ? extent_t{0, 25} : extent_t{25, 0});
+    signals_t(this, gtk()).connect<&progress_bar_t::on_expose>("expose-event");
+}
+
+void progress_bar_t::set_value(uint32_t percent) {
+    const uint32_t before = std::exchange(percent_, std::min(percent, 100u));
+    if (before != percent_)
+        redraw();
+}
+
+void progress_bar_t::set_color(color_t color) {
+    color_ = color;
+    redraw();
+}
+
+bool progress_bar_t::on_expose(GdkEventExpose* event) {
+    const canvas_t canvas(gtk(), event);
+    rect_t bar(canvas.size());
+    fill(canvas, bar, white);
+    frame(canvas, bar, frame_grey, 2);
+    bar.inflate(-3, -3, -3, -3);
+    if (direction_ == direction_t::right)
+        bar.right = bar.left + bar.width() * static_cast<int32_t>(percent_) / 100;
+    else
+        bar.top = bar.bottom - bar.height() * static_cast<int32_t>(percent_) / 100;
+    fill(canvas, bar, color_);
+    return true;
+}
+
+spinner_t::spinner_t(int32_t size) : widget_t(gtk_spinner_new()) {
+    set_size({size, size});
+    set_turning(true);
+}
+
+void spinner_t::set_turning(bool on) {
+    on ? gtk_spinner_start(GTK_SPINNER(gtk())) : gtk_spinner_stop(GTK_SPINNER(gtk()));
+}
+
+} // namespace app

@@ -1,0 +1,150 @@
+#include "ui/toolkit/tabs.h"
+
+#include <algorithm>
+
+#include "base/errors/exception.h"
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+class tab_view_t::tab_t : public control_t {
+public:
+    tab_t(const tab_style_t& style, callable_t<void()> clicked, callable_t<void()> closed)
+        : control_t(keys_t::none), label_(style.title, {.font = "DejaVu Sans 10"}), image_(style.drawing),
+          cross_({.drawing = {"cross", 10}, .hovered = alert_red, .border = 3}, std::move(closed)) {
+        cross_.set_visible(style.can_be_closed);
+        image_.set_visible(static_cast<bool>(style.drawing));
+        set_content(row({.spacing = 5, .border = 8}, cross_, image_, label_, gap({0, -1})));
+        on_click(std::move(clicked));
+    }
+    void set_title(const string_t& title) { label_.set_text(title); }
+    void set_selected(bool on) {
+        is_selected_ = on;
+        redraw();
+    }
+
+private:
+    void draw(cairo_t* to, extent_t size) override {
+        fill(to, rect_t(size), is_selected_ ? page_grey : color_t::grey(216, 255));
+        rect_t open_below(size);
+        open_below.bottom += 1;
+        frame(to, open_below, line_grey);
+    }
+
+    bool is_selected_ = false;
+    label_t label_;
+    image_t image_;
+    icon_button_t cross_;
+};
+
+tab_view_t::tab_view_t()
+    : strip_({.panel = {.background = strip_grey}}), strip_end_({.spacing = 10}),
+      toolbar_({.border = 5, .panel = {.background = page_grey}}), area_({.panel = {.background = white}}) {
+    strip_.add(row({.spacing = 5, .border = 5},
+                   image({"logo", 24}),
+                   label("Kelvane", {.font = "DejaVu Sans Bold 10"})),
+               strip_start_,
+               filler(),
+               strip_end_);
+    column_t::add(strip_, toolbar_, grow(area_));
+    signals_t(this, toolbar_.gtk()).connect<&tab_view_t::on_toolbar_expose>("expose-event");
+    signals_t(this, area_.gtk()).connect<&tab_view_t::on_page_left>("remove", true);
+}
+
+tab_view_t::~tab_view_t() {
+    is_ending_ = true;
+    for (const page_t& page : pages_)
+        page.page->set_visible(true);
+    area_.clear();
+}
+
+size_t tab_view_t::index_of(const GtkWidget* page) const {
+    return std::ranges::find(pages_, page, &page_t::gtk) - pages_.begin();
+}
+
+tab_view_t::page_t& tab_view_t::find(const widget_t& page) {
+    const size_t index = index_of(page.gtk());
+    if (index == pages_.size())
+        throw invalid_argument_exception_t("page");
+    return pages_[index];
+}
+
+void tab_view_t::add(child_t page, const tab_style_t& style) {
+    widget_t& widget = page.widget();
+    const callable_t<void()> close = [this, &widget] { this->close(widget); };
+    auto tab = std::make_unique<tab_t>(
+        style, [this, &widget] { select(widget); }, style.close_asked ? style.close_asked : close);
+    strip_.insert(*tab, static_cast<int32_t>(pages_.size()) + 1); // behind the program's name
+    area_.add(grow(std::move(page)));
+    widget.set_visible(false);
+    pages_.push_back({&widget, widget.gtk(), std::move(tab)});
+    if (!selected_)
+        select(widget);
+}
+
+void tab_view_t::select(const widget_t& page) {
+    const page_t& found = find(page);
+    for (const page_t& other : pages_) {
+        other.tab->set_selected(&other == &found);
+        other.page->set_visible(&other == &found);
+    }
+    selected_ = found.page;
+    redraw();
+    const callable_t<void()> selected = on_select_;
+    if (selected)
+        selected();
+}
+
+void tab_view_t::close(const widget_t& page) {
+    remove(&find(page) - pages_.data());
+}
+
+// It may also leave because its owner deletes it.
+void tab_view_t::on_page_left(GtkWidget* page) {
+    const size_t index = index_of(page);
+    if (!is_ending_ && index < pages_.size())
+        remove(index);
+}
+
+void tab_view_t::remove(size_t index) {
+    const page_t left = std::move(pages_[index]);
+    pages_.erase(pages_.begin() + static_cast<ptrdiff_t>(index));
+    if (gtk_widget_get_parent(left.gtk) == area_.gtk()) {
+        left.page->set_visible(true); // it may come back elsewhere
+        area_.remove(*left.page);
+    }
+    if (left.page != selected_)
+        return;
+    selected_ = nullptr;
+    if (!pages_.empty())
+        return select(*pages_[index ? index - 1 : 0].page);
+    const callable_t<void()> selected = on_select_;
+    if (selected)
+        selected();
+}
+
+void tab_view_t::set_title(const widget_t& page, const string_t& title) {
+    find(page).tab->set_title(title);
+}
+
+void tab_view_t::show_header(bool on) {
+    strip_.set_visible(on);
+    toolbar_.set_visible(on);
+}
+
+// The selected tab and the toolbar are one surface: the line between them has a gap there.
+bool tab_view_t::on_toolbar_expose(GdkEventExpose* event) {
+    const canvas_t canvas(toolbar_.gtk(), event);
+    const extent_t size = canvas.size();
+    fill(canvas, {0, 0, size.width, 1}, line_grey);
+    fill(canvas, {0, size.height - 1, size.width, size.height}, line_grey);
+    if (!selected_)
+        return false;
+    const rect_t tab = find(*selected_).tab->place();
+    const int32_t left = tab.left - toolbar_.place().left;
+    fill(canvas, {left + 1, 0, left + tab.width() - 1, 1}, page_grey);
+    return false;
+}
+
+} // namespace app

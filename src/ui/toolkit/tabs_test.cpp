@@ -1,0 +1,86 @@
+#include "ui/toolkit/tabs.h"
+
+#include <gtest/gtest.h>
+
+#include "base/errors/exception.h"
+#include "ui/test_windows.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+TEST(tab_view, selects_and_closes_pages) {
+    test_windows();
+    tab_view_t tabs;
+    label_t one("one");
+    label_t two("two");
+    label_t three("three");
+    std::string told;
+    tabs.on_select([&] {
+        const auto* const page = dynamic_cast<const label_t*>(tabs.selected());
+        told += page ? page->text().c_str() : "none";
+        told += " ";
+    });
+    const auto expect = [&](const char* events) { EXPECT_EQ(std::exchange(told, {}), events); };
+
+    tabs.add(one, {});
+    tabs.add(two, {});
+    tabs.add(three, {});
+    expect("one ");
+    tabs.select(two);
+    expect("two ");
+    EXPECT_TRUE(two.is_visible());
+    EXPECT_FALSE(one.is_visible());
+    tabs.close(one); // before the selected one
+    EXPECT_EQ(tabs.selected(), &two);
+    expect("");
+    EXPECT_THROW(tabs.select(one), invalid_argument_exception_t);
+    EXPECT_THROW(tabs.close(one), invalid_argument_exception_t);
+    tabs.close(two);
+    expect("three ");
+    tabs.close(three); // the only one
+    expect("none ");
+    EXPECT_EQ(tabs.selected(), nullptr);
+
+    tabs.add(two, {}); // comes back
+    expect("two ");
+    {
+        label_t brief("brief");
+        tabs.add(brief, {});
+        tabs.select(brief);
+        expect("brief ");
+    }
+    expect("two ");
+    EXPECT_EQ(tabs.count(), 1u);
+}
+
+TEST(tab_view, is_used_by_its_tabs) {
+    gtk_thread_t& ui = test_windows().thread;
+    tab_view_t tabs;
+    std::atomic<int> asked = 0;
+    tabs.add(label("the first page"), {.title = "First", .can_be_closed = false});
+    tabs.add(label("the second page"), {.title = "Second"});
+    tabs.add(label("the session"), {.title = "Session", .close_asked = [&] { ++asked; }});
+    window_t window({.title = "test", .size = {600, 200}}, tabs);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto click_cross = [&](const char* tab) {
+            const rect_t text = desktop.wait_for(tab).place;
+            desktop.click(point_t{text.left - 14, text.center().y});
+        };
+        desktop.wait_for("the first page");
+        desktop.click("Second");
+        desktop.wait_for("the second page");
+        EXPECT_FALSE(desktop.shows("the first page"));
+        click_cross("Second");
+        desktop.wait_for("the first page");
+        EXPECT_FALSE(desktop.shows("Second"));
+        click_cross("Session");
+        EXPECT_TRUE(eventually([&] { return asked == 1; }));
+        EXPECT_TRUE(desktop.shows("the first page"));
+        ui.send([&] { EXPECT_EQ(tabs.count(), 2u); });
+    });
+}
+
+} // namespace
+} // namespace app

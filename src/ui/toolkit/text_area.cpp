@@ -1,0 +1,63 @@
+#include "ui/toolkit/text_area.h"
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/keys.h"
+#include "ui/toolkit/paint.h"
+
+namespace app {
+
+text_area_t::text_area_t(const text_area_style_t& style)
+    : widget_t(gtk_scrolled_window_new(nullptr, nullptr)), view_(gtk_text_view_new()) {
+    GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
+    gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
+    gtk_scrolled_window_set_shadow_type(area, GTK_SHADOW_IN);
+    gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view_), GTK_WRAP_WORD_CHAR);
+    gtk_text_view_set_editable(GTK_TEXT_VIEW(view_), !style.is_read_only);
+    gtk_text_view_set_cursor_visible(GTK_TEXT_VIEW(view_), !style.is_read_only);
+    gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view_), 4);
+    gtk_text_view_set_right_margin(GTK_TEXT_VIEW(view_), 4);
+    set_font(view_, style.font);
+    set_size(style.size);
+    gtk_container_add(GTK_CONTAINER(gtk()), view_);
+    gtk_widget_show(view_);
+    signals_t(this, view_).connect<&text_area_t::on_key_press>("key-press-event");
+    signals_t(this, gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)))
+        .connect<&text_area_t::on_changed>("changed");
+}
+
+string_t text_area_t::text() const {
+    GtkTextIter start;
+    GtkTextIter end;
+    GtkTextBuffer* const buffer = gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_));
+    gtk_text_buffer_get_bounds(buffer, &start, &end);
+    gchar* const text = gtk_text_buffer_get_text(buffer, &start, &end, TRUE);
+    string_t result(text);
+    g_free(text);
+    return result;
+}
+
+void text_area_t::set_text(const string_t& text) {
+    gtk_text_buffer_set_text(
+        gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)), text.c_str(), static_cast<gint>(text.length()));
+}
+
+void text_area_t::grab_focus() {
+    gtk_widget_grab_focus(view_);
+}
+
+void text_area_t::on_changed() {
+    const callable_t<void()> changed = changed_;
+    if (changed)
+        changed();
+}
+
+bool text_area_t::on_key_press(GdkEventKey* event) {
+    if (!is_return(event->keyval) || !entered_ || (event->state & GDK_CONTROL_MASK))
+        return false;
+    const callable_t<void()> entered = entered_;
+    if (!is_repeated(event))
+        entered();
+    return true;
+}
+
+} // namespace app

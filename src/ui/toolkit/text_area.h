@@ -1,0 +1,34 @@
+#pragma once
+
+#include "ui/toolkit/layout.h"
+
+namespace app {
+
+struct text_area_style_t {
+    extent_t size = {-1, 100};
+    bool is_read_only = false;
+    const char* font = "";
+};
+
+// A text of several lines, with a scroll bar where one is needed.
+class text_area_t : public widget_t {
+public:
+    explicit text_area_t(const text_area_style_t& style = {});
+    string_t text() const;
+    void set_text(const string_t& text);
+    void grab_focus() override;
+
+    void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
+    // By Return, which then begins no new line; with the Control key it still does.
+    void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); }
+
+private:
+    void on_changed();
+    bool on_key_press(GdkEventKey* event);
+
+    GtkWidget* const view_;
+    callable_t<void()> changed_;
+    callable_t<void()> entered_;
+};
+
+} // namespace app

@@ -1,0 +1,80 @@
+#include "ui/toolkit/window.h"
+
+#include "ui/toolkit/gtk_signals.h"
+
+namespace app {
+
+window_t::window_t(const window_style_t& style) : container_t(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+    GtkWindow* const window = GTK_WINDOW(gtk());
+    gtk_window_set_decorated(window, style.has_border);
+    gtk_window_set_default_size(window, style.size.width, style.size.height);
+    set_title(style.title);
+    if (style.icon)
+        set_icon(to_picture(style.icon));
+    signals_t(this, window)
+        .connect<&window_t::on_delete>("delete-event")
+        .connect<&window_t::on_focus_event>("focus-in-event")
+        .connect<&window_t::on_focus_event>("focus-out-event")
+        .connect<&window_t::on_configure>("configure-event");
+}
+
+void window_t::set_content(child_t content) {
+    clear();
+    gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
+}
+
+void window_t::show() {
+    gtk_window_present_with_time(GTK_WINDOW(gtk()), gtk_get_current_event_time());
+}
+void window_t::set_title(const string_t& title) {
+    gtk_window_set_title(GTK_WINDOW(gtk()), title.c_str());
+}
+void window_t::set_icon(const picture_t& picture) {
+    gtk_window_set_icon(GTK_WINDOW(gtk()), picture.pixbuf());
+}
+void window_t::move(point_t corner) {
+    gtk_window_move(GTK_WINDOW(gtk()), corner.x, corner.y);
+}
+void window_t::resize(extent_t size) {
+    gtk_window_resize(GTK_WINDOW(gtk()), size.width, size.height);
+}
+void window_t::set_full_screen(bool on) {
+    on ? gtk_window_fullscreen(GTK_WINDOW(gtk())) : gtk_window_unfullscreen(GTK_WINDOW(gtk()));
+}
+void window_t::set_above(bool on) {
+    gtk_window_set_keep_above(GTK_WINDOW(gtk()), on);
+}
+void window_t::ask_for_attention() {
+    gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), TRUE);
+}
+
+bool window_t::on_delete(GdkEvent* /*event*/) {
+    const callable_t<void()> asked = close_asked_;
+    if (asked)
+        asked();
+    else
+        hide();
+    return true; // GTK itself destroys no window
+}
+
+bool window_t::on_focus_event(GdkEventFocus* event) {
+    if (event->in)
+        gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE);
+    const callable_t<void(bool)> focused = focused_;
+    if (focused)
+        focused(event->in);
+    return false;
+}
+
+bool window_t::on_configure(GdkEventConfigure* event) {
+    const rect_t place({event->x, event->y}, {event->width, event->height});
+    if (place == place_)
+        return false;
+    place_ = place;
+    const callable_t<void(const rect_t&)> placed = placed_;
+    if (placed)
+        placed(place);
+    return false;
+}
+
+} // namespace app

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "ui/toolkit/layout.h"
+
+namespace app {
+
+struct window_style_t {
+    string_t title = {};
+    extent_t size = {-1, -1}; // at first; -1 stands for what the content needs
+    drawing_t icon = {"logo", 48};
+    bool has_border = true; // with the title and buttons of the window manager
+};
+
+// A window of its own. It begins hidden.
+class window_t : public container_t {
+public:
+    explicit window_t(const window_style_t& style = {});
+    window_t(const window_style_t& style, child_t content) : window_t(style) {
+        set_content(std::move(content));
+    }
+    void set_content(child_t content);
+
+    void show(); // and bring it to the front
+    void hide() { set_visible(false); }
+    void set_title(const string_t& title);
+    void set_icon(const picture_t& picture);
+    void move(point_t corner);
+    void resize(extent_t size);
+    void set_full_screen(bool on);
+    void set_above(bool on);  // all other windows
+    void ask_for_attention(); // until the user looks
+
+    // The window manager's close button. Without a handler, it hides the window.
+    void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
+    void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+    void on_place(callable_t<void(const rect_t&)> placed) { placed_ = std::move(placed); } // moved or resized
+
+private:
+    bool on_delete(GdkEvent* event);
+    bool on_focus_event(GdkEventFocus* event);
+    bool on_configure(GdkEventConfigure* event);
+
+    rect_t place_;
+    callable_t<void()> close_asked_;
+    callable_t<void(bool)> focused_;
+    callable_t<void(const rect_t&)> placed_;
+};
+
+} // namespace app

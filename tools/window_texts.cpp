@@ -1,0 +1,179 @@
+// A module that GTK loads into a program that is tested: it tells what the program's windows show, so that
+// tests click what people read, and the program needs no hook for them. See base/test_desktop.h.
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+namespace {
+
+class visitor_t {
+public:
+    void visit(GtkWidget* widget, const std::string& outer_tooltip) {
+        if (!gtk_widget_get_mapped(widget))
+            return;
+        gchar* const own = gtk_widget_get_tooltip_text(widget);
+        tooltip_ = own ? own : outer_tooltip;
+        const std::string tooltip = tooltip_;
+        g_free(own);
+
+        GtkAllocation area;
+        gtk_widget_get_allocation(widget, &area);
+        if (gtk_widget_get_has_window(widget))
+            area.x = area.y = 0;
+        const size_t before = texts_.size();
+        if (GTK_IS_LABEL(widget))
+            add(widget, area, gtk_label_get_text(GTK_LABEL(widget)));
+        else if (GTK_IS_ENTRY(widget) && gtk_entry_get_visibility(GTK_ENTRY(widget)))
+            add(widget, area, gtk_entry_get_text(GTK_ENTRY(widget)));
+        else if (GTK_IS_TEXT_VIEW(widget))
+            add_text_view(GTK_TEXT_VIEW(widget), area);
+        else if (GTK_IS_TREE_VIEW(widget))
+            add_cells(GTK_TREE_VIEW(widget));
+        else if (GTK_IS_CELL_VIEW(widget))
+            add_choice(widget, area);
+
+        if (GTK_IS_CONTAINER(widget)) {
+            const std::pair<visitor_t*, const std::string*> data(this, &tooltip);
+            const auto call = +[](GtkWidget* child, gpointer to) {
+                const auto* const self = static_cast<const std::pair<visitor_t*, const std::string*>*>(to);
+                self->first->visit(child, *self->second);
+            };
+            gtk_container_forall(
+                GTK_CONTAINER(widget), call, const_cast<void*>(static_cast<const void*>(&data)));
+        }
+        tooltip_ = tooltip;
+        if (own && texts_.size() == before) // a picture with a tooltip
+            add(widget, area, "");
+    }
+    const std::string& texts() const { return texts_; }
+
+private:
+    // The area lies in the widget's window. Only what can be seen of it counts.
+    void add(GtkWidget* widget, const GdkRectangle& area, const char* text, GdkWindow* window = nullptr) {
+        if (!window)
+            window = gtk_widget_get_window(widget);
+        GdkRegion* const seen = gdk_drawable_get_visible_region(window);
+        GdkRegion* const wanted = gdk_region_rectangle(&area);
+        gdk_region_intersect(seen, wanted);
+        GdkRectangle place;
+        gdk_region_get_clipbox(seen, &place);
+        gdk_region_destroy(wanted);
+        gdk_region_destroy(seen);
+        if (place.width <= 0 || place.height <= 0 || !text)
+            return;
+        int x = 0;
+        int y = 0;
+        gdk_window_get_origin(window, &x, &y);
+        x += place.x;
+        y += place.y;
+        for (const int edge : {x, y, x + place.width, y + place.height})
+            texts_ += std::to_string(edge) + ' ';
+        texts_ += '\0';
+        texts_ += text;
+        texts_ += '\0';
+        texts_ += tooltip_;
+        texts_ += '\0';
+    }
+
+    void add_text_view(GtkTextView* view, const GdkRectangle& area) {
+        GtkTextIter start;
+        GtkTextIter end;
+        GtkTextBuffer* const buffer = gtk_text_view_get_buffer(view);
+        gtk_text_buffer_get_bounds(buffer, &start, &end);
+        gchar* const text = gtk_text_buffer_get_text(buffer, &start, &end, FALSE);
+        add(GTK_WIDGET(view), area, text);
+        g_free(text);
+    }
+
+    void add_cells(GtkTreeView* view) {
+        GtkTreeModel* const model = gtk_tree_view_get_model(view);
+        GList* const columns = gtk_tree_view_get_columns(view);
+        GtkTreeIter row;
+        for (gboolean more = model && gtk_tree_model_get_iter_first(model, &row); more;
+             more = gtk_tree_model_iter_next(model, &row)) {
+            GtkTreePath* const path = gtk_tree_model_get_path(model, &row);
+            for (GList* at = columns; at; at = at->next) {
+                GtkTreeViewColumn* const column = GTK_TREE_VIEW_COLUMN(at->data);
+                gtk_tree_view_column_cell_set_cell_data(column, model, &row, FALSE, FALSE);
+                GList* const cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(column));
+                GdkRectangle area;
+                gtk_tree_view_get_cell_area(view, path, column, &area);
+                for (GList* cell = cells; cell; cell = cell->next)
+                    add_cell(GTK_WIDGET(view), area, cell->data, gtk_tree_view_get_bin_window(view));
+                g_list_free(cells);
+            }
+            gtk_tree_path_free(path);
+        }
+        g_list_free(columns);
+    }
+
+    void add_choice(GtkWidget* view, const GdkRectangle& area) {
+        GList* const cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(view));
+        for (GList* cell = cells; cell; cell = cell->next)
+            add_cell(view, area, cell->data, nullptr);
+        g_list_free(cells);
+    }
+
+    void add_cell(GtkWidget* view, const GdkRectangle& area, gpointer cell, GdkWindow* window) {
+        if (!GTK_IS_CELL_RENDERER_TEXT(cell))
+            return;
+        gchar* text = nullptr;
+        g_object_get(cell, "text", &text, nullptr);
+        add(view, area, text, window);
+        g_free(text);
+    }
+
+    std::string tooltip_;
+    std::string texts_;
+};
+
+// The window manager may still be about to place a new window.
+bool is_on_screen(GtkWidget* window) {
+    XWindowAttributes about;
+    GdkWindow* const own = gtk_widget_get_window(window);
+    return own && gtk_widget_get_mapped(window) &&
+           XGetWindowAttributes(GDK_WINDOW_XDISPLAY(own), GDK_WINDOW_XID(own), &about) &&
+           about.map_state == IsViewable;
+}
+
+gboolean answer(GIOChannel* channel, GIOCondition /*condition*/, gpointer /*data*/) {
+    const int connection = accept(g_io_channel_unix_get_fd(channel), nullptr, nullptr);
+    visitor_t visitor;
+    GList* const windows = gtk_window_list_toplevels();
+    for (GList* window = windows; window; window = window->next) {
+        if (is_on_screen(GTK_WIDGET(window->data)))
+            visitor.visit(GTK_WIDGET(window->data), "");
+    }
+    g_list_free(windows);
+    const std::string& texts = visitor.texts();
+    for (size_t sent = 0; sent < texts.size();) {
+        const ssize_t count = send(connection, texts.data() + sent, texts.size() - sent, MSG_NOSIGNAL);
+        if (count <= 0)
+            break;
+        sent += count;
+    }
+    close(connection);
+    return TRUE;
+}
+
+} // namespace
+
+extern "C" G_MODULE_EXPORT int gtk_module_init(int* /*argc*/, char*** /*argv*/) {
+    const char* const folder = std::getenv("WINDOW_TEXTS");
+    if (!folder)
+        return 0;
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    const std::string path = std::string(folder) + "/" + std::to_string(getpid()) + ".texts";
+    path.copy(address.sun_path, sizeof(address.sun_path) - 1);
+    const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof(address)) || listen(listener, 8))
+        return 0;
+    g_io_add_watch(g_io_channel_unix_new(listener), G_IO_IN, answer, nullptr);
+    return 0;
+}
