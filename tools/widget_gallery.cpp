@@ -497,6 +497,8 @@ int main(int count, char** arguments) {
 
     // GTK draws in the meantime.
     ui_timer_t saving([&] {
+        if (next >= std::size(pages)) // the end is under way
+            return;
         save(gallery.window(), folder + "/" + pages[next++].name + ".png");
         show_next();
         if (next >= std::size(pages))
