@@ -39,6 +39,8 @@ public:
     void write_block(std::span<const uint8_t> record, uint8_t channel, uint8_t key = 0);
     void flush(); // hands everything to the framed stream, for the end of a session
 
+    // A longer record ends the stream: for as long as nobody knows who sends. At first 64 MiB.
+    void set_max_record(uint32_t bytes) { reader_.set_max_record(bytes); }
     void set_also_as_blob(uint8_t type) { also_as_blob_.set(type); } // records of this type come both ways
 
     // From 0 to 31: the more a line carries, the higher it should be. Left alone, or set to a negative one,

@@ -22,6 +22,10 @@ public:
     using on_record_t = callable_t<void(uint8_t channel, blob_t record)>;
 
     bool read(std::span<const uint8_t> packet, const on_record_t& on_record); // false: it makes no sense
+    void set_max_record(uint32_t bytes) {
+        for (frame_reader_t& reader : records_)
+            reader.set_max_size(bytes);
+    }
 
 private:
     bool read_chunk(std::span<const uint8_t> bytes, const on_record_t& on_record);

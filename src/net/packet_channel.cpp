@@ -41,6 +41,10 @@ packet_channel_t::packet_channel_t(ref_ptr<framed_stream_t> stream, bool start_n
 }
 
 result_t packet_channel_t::send(uint16_t tag, const packet_t& record, const blob_t& attached) {
+    return send_frame(make_frame(tag, record, attached));
+}
+
+byte_fifo_t packet_channel_t::make_frame(uint16_t tag, const packet_t& record, const blob_t& attached) {
     byte_fifo_t frame;
     byte_writer_be_t writer(frame);
     writer.write_u16(tag);
@@ -52,7 +56,7 @@ result_t packet_channel_t::send(uint16_t tag, const packet_t& record, const blob
         writer.write_u16(tag);
     }
     prot_write_typed(record, writer);
-    return send_frame(frame);
+    return frame;
 }
 
 result_t packet_channel_t::send_raw(uint16_t tag, std::span<const uint8_t> bytes) {

@@ -25,6 +25,8 @@ public:
     ~packet_channel_t() override { stop(); }
 
     result_t send(uint16_t tag, const packet_t& record, const blob_t& attached = {});
+    static byte_fifo_t make_frame(uint16_t tag, const packet_t& record,
+                                  const blob_t& attached); // what it sends
     result_t send_raw(uint16_t tag, std::span<const uint8_t> bytes);
 
     // Waits for the next packet, which has to be a record.

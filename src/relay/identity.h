@@ -20,7 +20,7 @@ struct identity_t : ref_object_t {
 };
 
 // Reads it from the settings, or makes one, which is on the disk before anybody hears of it. Only the calling
-// fiber waits, while the thread works. Empty when the fiber is to end.
+// fiber waits, while the thread works. Empty when the fiber is to end; raises when there can't be a key.
 ref_ptr<identity_t> identity_setup(config_store_t& store, dispatcher_t& disk);
 
 } // namespace vorlix

@@ -94,7 +94,15 @@ uint32_t packet_client_t::post_request(ref_ptr<packet_t> request, const blob_t& 
     const uint32_t id = next_id_ == 0 ? 1 : next_id_;
     next_id_ = id + 1;
     request->value = id;
-    requests_.push_back({id, ref_ptr(&fiber::calling_fiber()), std::move(request), token});
+    const ref_ptr<fiber::fiber_t> caller(&fiber::calling_fiber());
+    result_t result = check_request(*request);
+    if (result.is_success() && state_ != state_t::connected)
+        result = check_length(*request, token);
+    if (!result.is_success()) {
+        caller->post(make_ref<request_error_msg_t>(this, id, result));
+        return id;
+    }
+    requests_.push_back({id, caller, std::move(request), token});
     if (state_ == state_t::connected)
         send_requests();
     else
@@ -148,8 +156,16 @@ void packet_client_t::send_requests() {
 result_t packet_client_t::send_packet(const packet_t& packet, const blob_t& token) {
     if (state_ != state_t::connected)
         return result_closed;
-    const bool has_token = other_end_ == other_end_t::relay && takes_token(packet.type());
-    return line_.channel->send(0, packet, has_token ? token : blob_t());
+    return line_.channel->send(0, packet, token_for(packet, token));
+}
+
+blob_t packet_client_t::token_for(const packet_t& packet, const blob_t& token) const {
+    return other_end_ == other_end_t::relay && takes_token(packet.type()) ? token : blob_t();
+}
+
+result_t packet_client_t::check_length(const packet_t& packet, const blob_t& token) const {
+    const uint32_t length = packet_channel_t::make_frame(0, packet, token_for(packet, token)).size();
+    return length > frame_limit(framing_t::u16) ? result_limit_exceeded : result_success;
 }
 
 result_t packet_client_t::queue_packet(ref_ptr<packet_t> packet, const blob_t& token) {
@@ -157,8 +173,10 @@ result_t packet_client_t::queue_packet(ref_ptr<packet_t> packet, const blob_t& t
         return send_packet(*packet, token);
     if (state_ == state_t::closed)
         return close_result_;
-    queue_.push_back({std::move(packet), token});
-    return result_success;
+    const result_t result = check_length(*packet, token);
+    if (result.is_success())
+        queue_.push_back({std::move(packet), token});
+    return result;
 }
 
 result_t packet_client_t::send_blob(uint16_t number, std::span<const uint8_t> bytes) {
@@ -190,6 +208,8 @@ void packet_client_t::resume_reading() {
 
 result_t packet_client_t::serve(packet_line_t line) {
     line_ = std::move(line);
+    line_.channel->packet_stream()->bind_current_loop();
+    line_.channel->start();
     farewell_ = nullptr;
     on_connected();
     result_t result = result_success;
@@ -213,7 +233,12 @@ result_t packet_client_t::serve(packet_line_t line) {
 
 void packet_client_t::hang_up(result_t result) {
     if (state_ == state_t::connected)
-        fiber_->post(make_ref<hang_up_msg_t>(this, result));
+        post(make_ref<hang_up_msg_t>(this, result));
+}
+
+void packet_client_t::post(ref_ptr<fiber::msg_t> message) {
+    if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
+        fiber->post(std::move(message));
 }
 
 void packet_client_t::on_connected() {
@@ -243,6 +268,11 @@ void packet_client_t::on_closed(result_t result, bool is_final) {
     } else {
         tell_observers<disconnect_msg_t>(result);
     }
+}
+
+void packet_client_t::on_reopened() {
+    if (state_ == state_t::closed)
+        state_ = state_t::disconnected;
 }
 
 result_t packet_client_t::handle(const fiber::msg_t& message) {
@@ -275,6 +305,8 @@ result_t packet_client_t::handle(const fiber::msg_t& message) {
             echo_packet_t::is_question) {
             echo->flags ^= echo_packet_t::is_question | echo_packet_t::is_answer;
             (void)send_packet(*echo);
+        } else {
+            (void)on_message(message); // for who has asked
         }
         return result_success;
     }

@@ -60,6 +60,8 @@ public:
         virtual void before_request(packet_t& /*request*/) {}     // it is sent now
     };
 
+    ~packet_client_t() override; // the derived class has called stop()
+
     void start(); // nothing when it runs
     void stop();  // ends its fiber, and so the connection. Waits
     bool is_running() const;
@@ -86,7 +88,8 @@ public:
         response = packet_cast<Response>(answer);
         return answer && !response ? result_protocol_error : result;
     }
-    // The calling fiber gets one of the two messages with the number that this returns.
+    // The calling fiber gets one of the two messages with the number that this returns. Whether a request
+    // can be sent at all, it hears at once, connected or not.
     uint32_t post_request(ref_ptr<packet_t> request, const blob_t& token = {});
 
     // What needs no answer. A packet that is too long gives result_limit_exceeded; without a connection,
@@ -109,15 +112,17 @@ protected:
     enum class other_end_t { relay, computer };
 
     packet_client_t(receivers_t& receivers, other_end_t other_end, const char* name);
-    ~packet_client_t() override; // the derived class has called stop()
 
     virtual void run() = 0;
 
-    // Returns when the line has ended, or the fiber is to end.
+    // Returns when the line has ended, or the fiber is to end. The line's stream and channel belong to nobody
+    // yet, or to the client's fiber.
     result_t serve(packet_line_t line);
-    void hang_up(result_t result); // ends it
+    void hang_up(result_t result);            // ends it
+    void post(ref_ptr<fiber::msg_t> message); // to the client's own fiber, if it runs
     // The line has ended, or there won't be one: all who wait get the result.
     void on_closed(result_t result, bool is_final);
+    void on_reopened();                                               // it tries again, after it was closed
     virtual bool is_final(result_t /*result*/) const { return true; } // else the client connects again
 
     // Offers what the base doesn't know, and answers before they go to whoever asked.
@@ -126,6 +131,9 @@ protected:
         if (user_)
             user_->before_request(request);
     }
+    virtual result_t check_request(packet_t& /*request*/) {
+        return result_success;
+    } // a failure is the answer
     // By which the relay ended the last line, if it did.
     const ref_ptr<login_result_packet_t>& farewell() const { return farewell_; }
 
@@ -149,6 +157,8 @@ private:
     result_t request_any(const ref_ptr<packet_t>& request, ref_ptr<packet_t>& response, deadline_t deadline,
                          const blob_t& token);
     void drop_request(uint32_t id);
+    blob_t token_for(const packet_t& packet, const blob_t& token) const;
+    result_t check_length(const packet_t& packet, const blob_t& token) const;
     void send_requests();
     void on_connected();
     result_t handle(const fiber::msg_t& message); // a failure ends the line

@@ -106,15 +106,14 @@ TEST(packet_client, refuses_at_once_what_no_frame_can_hold) {
         receivers_t receivers;
         const auto client = make_ref<test_client_t>(receivers);
         const auto long_request = ask_for(std::string(65535, 'a').c_str());
-        const uint32_t offline = client->post_request(long_request);
-        const test_line_t line(*client);
-        client->add_observer(ref_ptr(&fiber::calling_fiber()));
-        ASSERT_TRUE(fiber_wait_for<packet_client_t::connect_msg_t>(*client, enough_time).message);
-        const auto got = fiber_wait_for<packet_client_t::request_error_msg_t>(*client, enough_time);
-        ASSERT_TRUE(got.message);
-        EXPECT_EQ(got.as<packet_client_t::request_error_msg_t>()->id, offline);
-
         ref_ptr<alias_response_t> response;
+        EXPECT_EQ(client->request_wait(long_request, response), result_limit_exceeded); // nor later
+        EXPECT_EQ(client->queue_packet(long_request), result_limit_exceeded);
+        const uint32_t longest = UINT16_MAX - 12;
+        client->post_request(ask_for(std::string(longest, 'a').c_str()));
+
+        const test_line_t line(*client);
+        EXPECT_EQ(line.expect<alias_request_t>()->alias.length(), longest);
         EXPECT_EQ(client->request_wait(long_request, response), result_limit_exceeded);
         EXPECT_EQ(client->send_packet(*long_request), result_limit_exceeded);
         EXPECT_EQ(client->send_blob(10, std::vector<uint8_t>(client->max_data + 1)), result_limit_exceeded);

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <array>
+#include <deque>
+#include <optional>
 #include <vector>
 
 #include "config/setting.h"
@@ -10,7 +13,7 @@
 namespace vorlix {
 
 // This computer's line to the relay network, by which others find it. Once started, it connects and stays
-// connected, with growing pauses between its attempts, and sends what the relay tells to whoever wants it.
+// connected, with growing pauses between its attempts, and passes on what the relay sends unasked.
 //
 //   const auto client = make_ref<vorlix_client>(store, identity, receivers, found_proxies);
 //   client->start();
@@ -25,9 +28,11 @@ namespace vorlix {
 //   initial        hasn't tried yet
 //   connected      is online
 //   disconnected   tries again by itself; requests wait for that
-//   closed         has given up, with close_result(), and every request ends with that at once. There may be no
-//                  relay network (result_relay_offline), or it doesn't want this computer back. reconnect()
-//                  starts anew, and so does a change of the settings that name relays, proxies and methods.
+//   closed         has given up, with close_result(), and every request ends with that at once. There may be
+//                  no relay network (result_relay_offline), or it doesn't want this computer back.
+//
+// reconnect() starts anew, and so does a change of the settings that name relays, proxies and methods. Only
+// other relays end a connection that stands.
 class vorlix_client final : public packet_client_t {
 public:
     // For the observers of the status.
@@ -36,11 +41,12 @@ public:
     FIBER_NOTICE(notice_msg_t, (ref_ptr<packet_t>, packet));
 
     vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers,
-                  const proxy_search_t& found_proxies);
+                  proxy_search_t& found_proxies);
     ~vorlix_client() override;
 
-    void reconnect();                 // at once, even while it is connected
-    void set_short_timeouts(bool on); // while somebody watches
+    void reconnect(); // at once, even while it is connected
+    // usual_pace, or quick_pace while somebody watches.
+    void set_pace(const relay_pace_t& pace) { connector_.set_pace(pace); }
 
     // How far the connection is, for the user. The fiber gets it at once and after each change.
     const relay_status_t& status() const { return connector_.status(); }
@@ -63,17 +69,65 @@ public:
     }
     void unsubscribe(const fiber::fiber_t& fiber); // from everything
 
-    void report_machine(const machine_info_t& machine); // is sent when it is news for the relay
+    void report_machine(const machine_info_t& machine); // the relay hears of it when that is news
 
 private:
+    struct subscriber_t {
+        ref_ptr<fiber::fiber_t> fiber;
+        uint8_t type;
+    };
+
     void subscribe(uint8_t type, ref_ptr<fiber::fiber_t> fiber);
+
     void run() override;
+    result_t find_relay(packet_line_t& line);
+    result_t search(packet_line_t& line);
+    bool wait_for_change();
+    bool is_final(result_t result) const override { return relay_has_refused(result, farewell()); }
+
+    result_t check_request(packet_t& request) override;
+    bool on_message(const fiber::msg_t& message) override;
+    bool on_packet(const ref_ptr<packet_t>& packet);
+    void on_wake(const wake_packet_t& packet);
+    void look_for_devices();
+    void watch_line(const ref_ptr<server_hello_packet_t>& greeting);
+
+    void publish_status();
+    void publish_greeting(const server_hello_packet_t& greeting);
+    void publish_devices(const std::vector<device_id_t>& devices);
+    void introduce(const ref_ptr<server_hello_packet_t>& greeting);
+    void register_alias();
+    void send_machine();
 
     config_store_t& store_;
     const ref_ptr<identity_t> identity_;
-    relay_connector_t connector_;
+
+    // What the other processes of this installation learn.
+    setting_t<uint32_t> relay_state_;
+    setting_t<string_t> fatal_result_;
     setting_t<uint32_t> id_;
     setting_t<string_t> alias_;
+    setting_t<string_t> network_id_;
+    setting_t<uint64_t> newest_version_;
+    setting_t<string_t> wake_devices_;
+
+    setting_t<bool> can_wake_;
+    setting_t<string_t> boot_relays_;
+    setting_t<string_t> last_relay_;
+    setting_t<string_t> network_hash_; // of what the relay has heard
+    setting_t<string_t> machine_hash_;
+
+    std::vector<ref_ptr<fiber::fiber_t>> status_observers_;
+    std::vector<subscriber_t> subscribers_;
+    relay_connector_t connector_;
+    string_t known_relays_;               // the setting, when the last search began
+    std::vector<endpoint_t> next_relays_; // where the relay has sent this computer
+    bool is_early_ = false;               // a pause comes before the next attempt
+    uint32_t moves_ = 0;                  // short connections, one after the other
+    bool has_echoed_ = false;             // the relay, on this line
+    std::optional<machine_info_t> machine_;
+    std::deque<wake_packet_t::entry_t> to_wake_;
+    std::array<ref_ptr<fiber::fiber_t>, 4> wakers_; // so many at a time
 };
 
 } // namespace vorlix

@@ -1,0 +1,276 @@
+#include "relay/relay_connector.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/text/format.h"
+#include "net/http_proxy_stream.h"
+#include "net/resolver.h"
+#include "net/socks_proxy_stream.h"
+#include "net/tcp_socket.h"
+#include "net/tls_stream.h"
+#include "relay/handshake.h"
+#include "relay/packets/all.h"
+
+namespace vorlix {
+
+namespace {
+
+constexpr uint32_t max_moves = 3; // from one list of relays to the next, without a pause
+constexpr version_range_t protocol_versions = {2, 3};
+constexpr result_t not_wanted = {result_category_t::vorlix, 19}; // a status without a name
+
+// These say only that a method doesn't fit here.
+bool is_inapplicable(result_t result) {
+    return result == result_disabled || result == result_no_proxy_found || result == result_not_supported;
+}
+
+result_t reason_of(const login_result_packet_t& farewell) {
+    return farewell.result.is_success() ? result_t(result_closed) : farewell.result;
+}
+
+std::vector<endpoint_t> relays_of(const relay_address_list_t& list) {
+    std::vector<endpoint_t> relays;
+    for (const relay_address_group_t& group : list.groups) {
+        for (const relay_address_t& address : group.addresses)
+            relays.push_back(address.endpoint);
+    }
+    return relays;
+}
+
+} // namespace
+
+bool relay_has_refused(result_t result, const ref_ptr<login_result_packet_t>& farewell) {
+    return result == vorlix_invalid_ver || result == not_wanted ||
+           (farewell && (farewell->flags & login_result_packet_t::is_final));
+}
+
+relay_connector_t::relay_connector_t(const config_store_t& store, ref_ptr<identity_t> identity,
+                                     proxy_search_t& found_proxies, callable_t<void()> on_change)
+    : store_(store), identity_(std::move(identity)), found_proxies_(found_proxies),
+      on_change_(std::move(on_change)) {
+    status_.last_result = vorlix_unknown;
+}
+
+void relay_connector_t::set_pace(const relay_pace_t& pace) {
+    if (pace == pace_)
+        return;
+    is_pause_over_ = pace.pause.first_ms < pace_.pause.first_ms;
+    pace_ = pace;
+    pause_ms_ = pace_.pause.first_ms;
+    attempt_ms_ = pace_.attempt.first_ms;
+}
+
+void relay_connector_t::reset_pauses() {
+    pause_ms_ = pace_.pause.first_ms;
+}
+
+void relay_connector_t::begin() {
+    attempt_ms_ = pace_.attempt.first_ms;
+    status_.waits = 0;
+    status_.attempts = {};
+}
+
+bool relay_connector_t::pause() {
+    uint32_t left = pace_.pause.vary(pause_ms_);
+    pause_ms_ = pace_.pause.next(pause_ms_);
+    attempt_ms_ = pace_.attempt.next(attempt_ms_);
+    log_write_l6(log_, "the next try is in %u ms", left);
+    status_.state = relay_state_t::waiting;
+    for (is_pause_over_ = false; left > 0 && !is_pause_over_;) {
+        const uint32_t step = left % 1000 ? left % 1000 : 1000;
+        report("waiting", string_format("Waiting for %u seconds.", std::max(left / 1000, 1u)));
+        if (!fiber::fiber_sleep(step))
+            return false;
+        left -= step;
+    }
+    ++status_.waits;
+    return true;
+}
+
+void relay_connector_t::end(result_t result, relay_state_t state) {
+    status_.state = state;
+    status_.last_result = result;
+    changed();
+}
+
+void relay_connector_t::report(const char* step, string_t text) {
+    status_.step = step;
+    status_.text = std::move(text);
+    changed();
+}
+
+void relay_connector_t::changed() const {
+    if (on_change_)
+        on_change_();
+}
+
+void relay_connector_t::load_settings() {
+    const auto methods = store_.read("kl.vorlix.conn_methods");
+    methods_ = connection_methods_parse(methods ? methods->text : string_t());
+    std::ranges::stable_partition(
+        methods_, [&](const connection_method_t& method) { return method.name() == preferred_; });
+    proxies_.load(store_);
+    if (proxies_.search && !proxies_.configured.is_valid())
+        found_proxies_.from_environment();
+    credentials_ = identity_->relay_credentials(store_);
+
+    status_.state = relay_state_t::connecting;
+    status_.proxy_search_pending = proxies_.search && !found_proxies_.is_found();
+    status_.proxies = proxies_.in_play(found_proxies_);
+    status_.methods.clear();
+    for (const connection_method_t& method : methods_)
+        status_.methods.push(method.name());
+}
+
+result_t relay_connector_t::connect(std::vector<endpoint_t> relays, packet_line_t& line) {
+    load_settings();
+    result_t result = result_relay_offline;
+    for (uint32_t i = 0; i < max_moves && !relays.empty(); ++i) {
+        result = try_all(relays, line);
+        relays = farewell_ ? relays_of(farewell_->relays) : std::vector<endpoint_t>();
+        if (relay_has_refused(result, farewell_))
+            break;
+    }
+    if (result != result_quit)
+        status_.last_result = result.is_success() ? result_t(vorlix_unknown) : result;
+    return result;
+}
+
+result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packet_line_t& line) {
+    status_.targets.clear();
+    for (const endpoint_t& relay : relays)
+        status_.targets.push(relay.host_text());
+
+    result_t failure = result_no_proxy_found;
+    for (const endpoint_t& relay : relays) {
+        for (const connection_method_t& method : methods_) {
+            status_.current_method = method.name();
+            status_.current_target = relay.host_text();
+            status_.current_proxy = {};
+            status_.proxy_authentication = status_.tls_description = string_t();
+            farewell_ = nullptr;
+            const result_t result = attempt(method, relay, line);
+            if (result == result_quit)
+                return result;
+            status_.note_attempt(method.name(), result);
+            if (result.is_success()) {
+                relay_ = relay;
+                status_.state = relay_state_t::connected;
+                report("connected", "Connection established.");
+                return result;
+            }
+            log_write_level(log_,
+                            is_inapplicable(result) ? 6 : 4,
+                            "no way to %S by %S: %S",
+                            relay.to_string(),
+                            method.name(),
+                            result.to_string());
+            if (relay_has_refused(result, farewell_) || (farewell_ && !farewell_->relays.groups.is_empty()))
+                return result;
+            if (!is_inapplicable(result) || is_inapplicable(failure))
+                failure = result;
+        }
+    }
+    farewell_ = nullptr;
+    return failure;
+}
+
+result_t relay_connector_t::attempt(const connection_method_t& method, const endpoint_t& relay,
+                                    packet_line_t& line) {
+    if (!method.is_proxy() && proxies_.mandatory)
+        return result_disabled;
+    if (!method.is_forced && !relay.has_port(method.port))
+        return result_not_supported;
+    const deadline_t deadline(attempt_ms_);
+    ref_ptr<stream_t> stream;
+    try {
+        const result_t result = method.is_proxy() ? reach_through_proxy(method, relay, deadline, stream)
+                                                  : reach_relay(method, relay, deadline, stream);
+        return result.is_success() ? greet(method, std::move(stream), deadline, line) : result;
+    } catch (const invalid_state_exception_t& exception) { // the settings for TLS make no sense
+        log_write_l4(log_, "%S", exception.message());
+        return result_invalid_state;
+    }
+}
+
+result_t relay_connector_t::reach_relay(const connection_method_t& method, const endpoint_t& relay,
+                                        deadline_t deadline, ref_ptr<stream_t>& stream) {
+    const string_t host = relay.host_text();
+    report("dns_resolve", string_format("Resolving DNS name for server %S.", host));
+    ipv4_t ipv4;
+    ipv6_t ipv6;
+    if (const result_t result = dns_resolve(host, ipv4, ipv6, deadline); !result.is_success())
+        return result;
+    report("connect", string_format("Trying to connect to server %S:%u.", host, method.port));
+    const auto socket = make_ref<tcp_socket_t>();
+    socket->set_reuse(true); // direct connections between computers leave by the same port
+    stream = socket;
+    return socket->connect(ipv4, ipv6, method.port, deadline);
+}
+
+result_t relay_connector_t::reach_through_proxy(const connection_method_t& method, const endpoint_t& relay,
+                                                deadline_t deadline, ref_ptr<stream_t>& stream) {
+    const bool is_http = method.kind == connection_method_t::kind_t::http_proxy;
+    const proxy_address_t proxy =
+        is_http ? proxies_.http_proxy(found_proxies_) : proxies_.socks_proxy(found_proxies_);
+    if (!proxy.is_valid())
+        return result_no_proxy_found;
+    status_.current_proxy = proxy;
+    report("connect", string_format("Trying to connect to proxy %S:%u.", proxy.host, proxy.port));
+    const auto socket = make_ref<tcp_socket_t>();
+    if (const result_t result = socket->connect_host(proxy.host, proxy.port, true, deadline);
+        !result.is_success())
+        return result;
+
+    const string_t host = relay.host_text();
+    report("proxy_connect",
+           string_format("Requesting a connection to %S:%u through the proxy.", host, method.port));
+    const auto open = [&](const auto& tunnel) {
+        tunnel->set_base(socket);
+        stream = tunnel;
+        return tunnel->connect(host, method.port, proxies_.user, proxies_.password, deadline);
+    };
+    status_.proxy_authentication = "[none]";
+    if (!is_http)
+        return open(make_ref<socks_proxy_stream_t>());
+    const auto tunnel = make_ref<http_proxy_stream_t>();
+    const result_t result = open(tunnel);
+    status_.proxy_authentication = tunnel->auth_scheme_name();
+    return result;
+}
+
+result_t relay_connector_t::greet(const connection_method_t& method, ref_ptr<stream_t> stream,
+                                  deadline_t deadline, packet_line_t& line) {
+    report("tls_handshake", "Negotiating TLS encryption.");
+    const auto tls = make_ref<tls_stream_t>(*credentials_);
+    tls->set_base(std::move(stream));
+    if (const result_t result = tls->start(true, deadline); !result.is_success())
+        return result;
+    status_.tls_description = tls->cipher_text();
+    log_write_l6(log_, "%S", status_.tls_description);
+
+    report("proto_handshake", "Negotiating protocol.");
+    packet_line_t made{make_ref<packet_channel_t>(make_ref<packet_stream_t>(tls), false)};
+    vorlix_channel_register_packets(made.channel->records());
+    const auto flags = static_cast<uint16_t>((is_main_ ? hello_packet_t::is_main : 0) |
+                                             (method.is_proxy() ? hello_packet_t::is_proxied : 0) |
+                                             (pace_.is_quick ? hello_packet_t::has_short_timeouts : 0));
+    if (const result_t result =
+            handshake_connect(*made.channel, protocol_versions, made.version, flags, {}, {}, deadline);
+        !result.is_success())
+        return result;
+    ref_ptr<packet_t> answer;
+    if (const result_t result = made.channel->receive_record(answer, deadline); !result.is_success())
+        return result;
+    farewell_ = packet_cast<login_result_packet_t>(answer);
+    if (farewell_)
+        return reason_of(*farewell_);
+    made.greeting = packet_cast<server_hello_packet_t>(answer);
+    if (!made.greeting)
+        return result_protocol_error;
+    line = std::move(made);
+    return result_success;
+}
+
+} // namespace vorlix

@@ -1,0 +1,472 @@
+#include "relay/vorlix_client.h"
+
+#include <algorithm>
+
+#include "actor/run_on.h"
+#include "base/bytes/encodings.h"
+#include "base/bytes/writer.h"
+#include "base/containers/string_lists.h"
+#include "base/crypto/digest.h"
+#include "base/net/host.h"
+#include "base/system/clocks.h"
+#include "base/system/platform.h"
+#include "base/system/program.h"
+#include "base/text/display_text.h"
+#include "base/threads/msg_loop.h"
+#include "net/local_node.h"
+#include "net/network_tables.h"
+
+namespace vorlix {
+
+namespace {
+
+FIBER_MSG(reconnect_msg_t);
+FIBER_MSG(settings_changed_msg_t);
+
+constexpr uint64_t lasting_ms =
+    60000;                        // a relay that keeps a connection for less is asked again after a pause
+constexpr uint32_t max_moves = 3; // from one relay to the next that it names, without a pause
+constexpr size_t max_waiting_wakes = 256;
+constexpr uint32_t max_group = 25;
+
+bool has_ended(const fiber::fiber_t& fiber) {
+    return fiber.state() == fiber::fiber_t::state_t::finished;
+}
+
+string_t result_text(result_t result) {
+    return string_format("%u.%u", static_cast<uint32_t>(result.category), result.code);
+}
+
+void add_relays(const relay_address_group_t& group, std::vector<endpoint_t>& relays) {
+    for (const relay_address_t& address : group.addresses) {
+        const bool is_known = std::ranges::any_of(relays, [&](const endpoint_t& relay) {
+            return relay.is_same_host(address.endpoint) &&
+                   std::ranges::all_of(address.endpoint.ports(),
+                                       [&](uint16_t port) { return relay.has_port(port); });
+        });
+        if (!is_known)
+            relays.push_back(address.endpoint);
+    }
+}
+
+void add_relays(const relay_address_list_t& list, std::vector<endpoint_t>& relays) {
+    for (const relay_address_group_t& group : list.groups)
+        add_relays(group, relays);
+}
+
+} // namespace
+
+vorlix_client::vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers,
+                             proxy_search_t& found_proxies)
+    : packet_client_t(receivers, other_end_t::relay, "vorlix_client"), store_(store),
+      identity_(std::move(identity)), relay_state_(store, layer_id_t::system, "kl.vorlix.relay.state"),
+      fatal_result_(store, layer_id_t::system, "kl.vorlix.relay.fatal_result"),
+      id_(store, layer_id_t::system, "kl.vorlix.id"), alias_(store, layer_id_t::system, "kl.vorlix.alias"),
+      network_id_(store, layer_id_t::system, "kl.vorlix.network_id"),
+      newest_version_(store, layer_id_t::system, "kl.vorlix.cur_version"),
+      wake_devices_(store, layer_id_t::system, "kl.woa.devices"),
+      can_wake_(store, layer_id_t::none, "kl.features.woa"),
+      boot_relays_(store, layer_id_t::none, "kl.vorlix.boot_addrs"),
+      last_relay_(store, layer_id_t::system, "kl.vorlix.last_relay"),
+      network_hash_(store, layer_id_t::system, "kl.vorlix.network_hash"),
+      machine_hash_(store, layer_id_t::system, "kl.vorlix.client_stats_hash"),
+      connector_(store, identity_, found_proxies, callable_t<void()>(this, &vorlix_client::publish_status)) {
+    connector_.set_main(true);
+    publish_status(); // an earlier process may have been killed while it was online
+}
+
+vorlix_client::~vorlix_client() {
+    stop();
+    // Another object may get this address.
+    for (const auto& observer : status_observers_)
+        observer->take_notices(*this);
+    for (const subscriber_t& subscriber : subscribers_)
+        subscriber.fiber->take_notices(*this);
+}
+
+void vorlix_client::reconnect() {
+    post(make_ref<reconnect_msg_t>());
+}
+
+void vorlix_client::run() {
+    const string_array_t keys = {"kl.vorlix.boot_addrs",
+                                 "kl.vorlix.ca_certs",
+                                 "kl.vorlix.svr_ciphers",
+                                 "kl.vorlix.conn_methods",
+                                 "kl.vorlix.proxy."};
+    const config_observer_t settings(store_, keys, [self = ref_ptr(&fiber::calling_fiber())] {
+        self->post(make_ref<settings_changed_msg_t>());
+    });
+    for (;;) {
+        packet_line_t line;
+        on_reopened();
+        result_t result = find_relay(line);
+        if (result.is_success()) {
+            publish_greeting(*line.greeting);
+            fiber::fiber_spawn([this, greeting = line.greeting] { introduce(greeting); });
+            fiber::fiber_spawn([this, greeting = line.greeting] { watch_line(greeting); });
+            const uint64_t start = monotonic_ms();
+            result = serve(std::move(line));
+            if (farewell())
+                add_relays(farewell()->relays, next_relays_);
+            const bool has_lasted = monotonic_ms() - start >= lasting_ms;
+            moves_ = has_lasted ? 0 : moves_ + 1;
+            is_early_ = !has_lasted && (next_relays_.empty() || moves_ > max_moves);
+        } else if (result != result_reconnect) {
+            on_closed(result,
+                      result == result_relay_offline || relay_has_refused(result, connector_.farewell()));
+            is_early_ = true;
+        }
+
+        is_early_ = is_early_ && result != result_reconnect;
+        if (!is_early_)
+            connector_.reset_pauses();
+        if (result == result_reconnect) {
+            log_write_l6(log_, "connecting anew");
+        } else if (result == result_quit) {
+            break;
+        } else if (state() == state_t::closed) {
+            const bool has_network = result != result_relay_offline;
+            log_write_level(log_, has_network ? 4 : 6, "no more attempts: %S", result.to_string());
+            connector_.end(result, has_network ? relay_state_t::failed : relay_state_t::idle);
+            if (!wait_for_change())
+                break;
+            is_early_ = false;
+        } else {
+            connector_.end(result, relay_state_t::idle);
+        }
+    }
+    connector_.end(vorlix_unknown, relay_state_t::idle);
+}
+
+// A fiber of its own searches, so that it can be ended in the midst of whatever it waits for.
+result_t vorlix_client::find_relay(packet_line_t& line) {
+    result_t result = result_aborted; // unless an exception leaves it so
+    const auto searcher = fiber::fiber_spawn([&] { result = search(line); });
+    searcher->watch();
+    const auto got = fiber::fiber_wait_if([&](const fiber::msg_t& message) {
+        return msg_cast<fiber::quit_info_msg_t>(message, *searcher) || msg_cast<reconnect_msg_t>(message) ||
+               msg_cast<settings_changed_msg_t>(message);
+    });
+    if (got.as<fiber::quit_info_msg_t>())
+        return result;
+    searcher->quit();
+    fiber::calling_fiber().take_notices(*searcher);
+    return got.message ? result_reconnect : result_quit;
+}
+
+// Until there is a line, or a reason to give up.
+result_t vorlix_client::search(packet_line_t& line) {
+    known_relays_ = boot_relays_.get();
+    relay_address_list_t boot;
+    if (!relay_address_list_parse(known_relays_, boot, false))
+        return result_relay_offline;
+
+    std::vector<endpoint_t> relays = next_relays_;
+    relay_address_group_t last;
+    if (relay_address_group_parse(last_relay_.get(), last, false))
+        add_relays(last, relays);
+    add_relays(boot, relays);
+    connector_.begin();
+    for (;; is_early_ = true) {
+        if (is_early_ && !connector_.pause())
+            return result_quit;
+        const result_t result = connector_.connect(relays, line);
+        if (result.is_success())
+            line.channel->packet_stream()->unbind_loop(); // it is for the client's fiber
+        if (result == result_quit)
+            return result;
+        next_relays_.clear();
+        if (result.is_success() || relay_has_refused(result, connector_.farewell()))
+            return result;
+        relays.clear();
+        add_relays(boot, relays);
+    }
+}
+
+bool vorlix_client::wait_for_change() {
+    return fiber::fiber_wait_for<reconnect_msg_t, settings_changed_msg_t>().message != nullptr;
+}
+
+// The system notices a computer that is gone, but not a relay that has stopped in its tracks. Only one that
+// has answered before is given up: others may not know the question.
+void vorlix_client::watch_line(const ref_ptr<server_hello_packet_t>& greeting) {
+    has_echoed_ = false;
+    echo_packet_t question;
+    question.flags = echo_packet_t::is_question;
+    while (line().greeting == greeting) {
+        const stream_t& stream = line().channel->packet_stream()->base();
+        const uint64_t received = stream.bytes_received();
+        (void)send_packet(question);
+        if (!fiber::fiber_sleep(connector_.pace().echo_ms))
+            return;
+        if (line().greeting == greeting && has_echoed_ && stream.bytes_received() == received)
+            return hang_up(vorlix_keepalive_timeout);
+    }
+}
+
+// Messages
+
+result_t vorlix_client::check_request(packet_t& request) {
+    if (state() == state_t::closed)
+        return close_result();
+    if ((request.is<pair_request_t>() || request.is<wake_request_t>()) && !can_wake_.get())
+        return result_not_supported;
+    if (request.is<device_request_t>()) {
+        array_t<uint32_t>& group = static_cast<device_request_t&>(request).group;
+        while (group.remove(0)) {
+        }
+        group.resize(std::min(group.count(), max_group));
+    }
+    return result_success;
+}
+
+bool vorlix_client::on_message(const fiber::msg_t& message) {
+    if (msg_cast<reconnect_msg_t>(message)) {
+        hang_up(result_reconnect);
+        return true;
+    }
+    if (msg_cast<settings_changed_msg_t>(message)) {
+        if (boot_relays_.get() != known_relays_)
+            hang_up(result_reconnect);
+        return true;
+    }
+    const auto* const received = msg_cast<record_msg_t>(message, *line().channel);
+    return (received && on_packet(received->record)) || packet_client_t::on_message(message);
+}
+
+// True when the packet is nothing for anybody else.
+bool vorlix_client::on_packet(const ref_ptr<packet_t>& packet) {
+    const auto take_alias = [this](const string_t& alias) {
+        if (!alias.is_empty() && alias_.set_if_new(alias))
+            log_write_l6(log_, "this computer is called %S", alias);
+    };
+    if (const auto answer = packet_cast<alias_response_t>(packet)) {
+        take_alias(answer->alias);
+        return false;
+    }
+    if (const auto answer = packet_cast<register_response_t>(packet)) {
+        take_alias(answer->alias);
+        return false;
+    }
+    if (const auto notice = packet_cast<info_notice_packet_t>(packet)) {
+        take_alias(notice->alias);
+        return true;
+    }
+    if (packet->is<echo_packet_t>()) {
+        has_echoed_ = true;
+        return true;
+    }
+    if (const auto wake = packet_cast<wake_packet_t>(packet)) {
+        on_wake(*wake);
+        return true;
+    }
+    const bool is_notice = packet->is<server_notification_packet_t>() || packet->is<wol_wake_packet_t>() ||
+                           packet->is<motd_packet_t>() || packet->is<client_notification_packet_t>() ||
+                           (packet->is<notification_query_response_t>() && packet->value == 0);
+    for (const subscriber_t& subscriber : subscribers_) {
+        if (is_notice && subscriber.type == packet->type())
+            subscriber.fiber->post(make_ref<notice_msg_t>(this, packet));
+    }
+    return is_notice;
+}
+
+void vorlix_client::subscribe(uint8_t type, ref_ptr<fiber::fiber_t> fiber) {
+    std::erase_if(subscribers_, [&](const subscriber_t& subscriber) {
+        return (subscriber.fiber == fiber && subscriber.type == type) || has_ended(*subscriber.fiber);
+    });
+    subscribers_.push_back({std::move(fiber), type});
+}
+
+void vorlix_client::unsubscribe(const fiber::fiber_t& fiber) {
+    std::erase_if(subscribers_, [&](const subscriber_t& subscriber) { return subscriber.fiber == &fiber; });
+}
+
+result_t vorlix_client::resolve(const endpoint_t& who, connect_target_t& target, const blob_t& token) {
+    const auto request = make_ref<resolve_request_t>();
+    if (who.kind() == endpoint_kind_t::alias)
+        request->kind = resolve_request_t::kind_t::name;
+    else if (who.kind() != endpoint_kind_t::id)
+        return result_invalid_address;
+    request->id = who.id();
+    request->name = who.alias();
+    request->options = 1;
+    ref_ptr<resolve_response_t> response;
+    const result_t result = request_wait(request, response, request_time, token);
+    if (result.is_success())
+        target = response->target;
+    return result;
+}
+
+// Sleeping devices
+
+void vorlix_client::on_wake(const wake_packet_t& packet) {
+    if (!can_wake_.get())
+        return;
+    if (packet.kind == wake_packet_t::kind_t::devices) {
+        std::vector<device_id_t> devices;
+        for (const wake_packet_t::entry_t& entry : packet.entries)
+            devices.push_back(entry.device);
+        return publish_devices(devices);
+    }
+    for (const wake_packet_t::entry_t& entry : packet.entries) {
+        if (to_wake_.size() < max_waiting_wakes)
+            to_wake_.push_back(entry);
+    }
+    for (auto& waker : wakers_) {
+        if (!waker || has_ended(*waker))
+            waker = fiber::fiber_spawn([this] { look_for_devices(); });
+    }
+}
+
+// Finds out the devices' hardware addresses, and tells the relay, which has them woken.
+void vorlix_client::look_for_devices() {
+    result_t result = result_success;
+    while (!to_wake_.empty() && can_wake_.get() && result != result_quit) {
+        const wake_packet_t::entry_t entry = to_wake_.front();
+        to_wake_.pop_front();
+        mac_address_t address;
+        result = local_node_query(ipv4_t(entry.address), entry.device, address);
+        if (result.is_success()) {
+            const auto request = make_ref<wake_request_t>();
+            request->kind = wake_request_t::kind_t::device;
+            request->device = entry.device;
+            request->macs.push(address);
+            ref_ptr<wake_response_t> response;
+            result = request_wait(request, response);
+        }
+        log_write_level(log_,
+                        result.is_success() ? 6 : 4,
+                        "device %S: %S",
+                        uuid_to_string(entry.device),
+                        result.to_string());
+    }
+}
+
+// What others learn
+
+void vorlix_client::add_status_observer(ref_ptr<fiber::fiber_t> fiber) {
+    std::erase_if(status_observers_,
+                  [&](const auto& observer) { return observer == fiber || has_ended(*observer); });
+    fiber->post(make_ref<connect_state_changed_msg_t>(this, status()));
+    status_observers_.push_back(std::move(fiber));
+}
+
+void vorlix_client::remove_status_observer(const fiber::fiber_t& fiber) {
+    std::erase_if(status_observers_, [&](const auto& observer) { return observer == &fiber; });
+}
+
+void vorlix_client::publish_status() {
+    static constexpr uint32_t published[] = {
+        0, 1, 0, 3, 2}; // of relay_state_t: a pause looks like no attempt
+    const relay_state_t now = status().state;
+    if (now != relay_state_t::connected) { // that comes with the greeting
+        const config_batch_t batch(store_);
+        relay_state_.set_if_new(published[static_cast<uint32_t>(now)]);
+        fatal_result_.set_if_new(result_text(status().last_result));
+    }
+    for (const auto& observer : status_observers_)
+        observer->post(make_ref<connect_state_changed_msg_t>(this, status()));
+}
+
+void vorlix_client::publish_greeting(const server_hello_packet_t& greeting) {
+    const config_batch_t batch(store_);
+    relay_state_.set_if_new(2);
+    fatal_result_.set_if_new(result_text(status().last_result));
+    if (greeting.flags & server_hello_packet_t::has_id) {
+        id_.set_if_new(greeting.id);
+        alias_.set_if_new(greeting.alias);
+    }
+    if (greeting.flags & server_hello_packet_t::has_network_id)
+        network_id_.set_if_new(greeting.network_id);
+    for (const auto& [platform, version] : greeting.program_versions) {
+        if (platform != current_platform())
+            continue;
+        newest_version_.set_if_new(uint64_t{version.major} << 32 | uint64_t{version.minor} << 16 |
+                                   version.patch);
+        break;
+    }
+    if (can_wake_.get())
+        publish_devices({greeting.wake_devices.begin(), greeting.wake_devices.end()});
+    last_relay_.set_if_new(relay_address_t{0, connector_.relay()}.to_string());
+    log_write_l6(log_, "online as %u, by relay %S", greeting.id, greeting.relay);
+}
+
+void vorlix_client::publish_devices(const std::vector<device_id_t>& devices) {
+    string_t text;
+    for (const device_id_t& device : devices)
+        text.append_separated(uuid_to_string(device), ";");
+    wake_devices_.set_if_new(text);
+}
+
+// What the relay learns
+
+void vorlix_client::introduce(const ref_ptr<server_hello_packet_t>& greeting) {
+    send_machine();
+    if (greeting->alias.is_empty() &&
+        setting_t<bool>(store_, layer_id_t::none, "kl.features.register_alias").get())
+        register_alias();
+
+    list_t<network_record_t> networks;
+    msg_loop_t thread; // the system's files tell them
+    thread.start("networks");
+    if (!fiber::fiber_run_on(thread, [&] { route_table_scan(networks); }) || line().greeting != greeting)
+        return;
+    const string_t hash = network_identity_text(networks, std::chrono::system_clock::now());
+    if (hash == network_hash_.get())
+        return;
+    const auto report = make_ref<state_report_request_t>();
+    report->networks.swap(networks);
+    ref_ptr<state_report_response_t> response;
+    if (const result_t result = request_wait(report, response); result.is_success())
+        network_hash_.set(hash);
+    else
+        log_write_l4(log_, "the relay doesn't take the networks: %S", result.to_string());
+}
+
+void vorlix_client::register_alias() {
+    const auto request = make_ref<register_request_t>();
+    request->name_space = product_config_prefix();
+    request->flags = register_request_t::has_alias;
+    request->alias = host_name_short();
+    const auto read = [this]<class T>(T& value, const char* key) {
+        value = setting_t<T>(store_, layer_id_t::none, key).get();
+    };
+    bool is_wanted = false;
+    read(is_wanted, "kl.vorlix.register.add_to_namespace");
+    if (is_wanted) {
+        request->flags |= register_request_t::add_to_namespace;
+        read(request->namespace_id, "kl.vorlix.register.namespace_id");
+    }
+    read(is_wanted, "kl.vorlix.register.add_to_roster");
+    if (is_wanted) {
+        string_t tags;
+        request->flags |= register_request_t::add_to_roster;
+        read(request->roster_id, "kl.vorlix.register.roster_id");
+        read(tags, "kl.vorlix.register.roster_tags");
+        string_split(tags, request->roster_tags, ';', false);
+    }
+    ref_ptr<register_response_t> response; // on_packet() takes the alias
+    if (const result_t result = request_wait(request, response); !result.is_success())
+        log_write_l4(log_, "the relay doesn't register this computer: %S", result.to_string());
+}
+
+void vorlix_client::report_machine(const machine_info_t& machine) {
+    machine_ = machine;
+    send_machine();
+}
+
+void vorlix_client::send_machine() {
+    if (!machine_ || state() != state_t::connected)
+        return;
+    client_info_packet_t packet;
+    packet.machine = *machine_;
+    byte_fifo_t body;
+    byte_writer_be_t writer(body);
+    packet.write_body(writer);
+    if (const string_t hash = blob_to_hex(sha1_blob(body.unread()));
+        hash != machine_hash_.get() && send_packet(packet).is_success())
+        machine_hash_.set(hash);
+}
+
+} // namespace vorlix
