@@ -1,6 +1,7 @@
 #include "display/block_map.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
@@ -66,13 +67,23 @@ bool block_map_t::merge(const block_map_t& other) {
     return true;
 }
 
+static bool equal_rows(const uint8_t* a, const uint8_t* b) { // of a block, in their colours
+    std::array<uint32_t, block_size> pixels_a;
+    std::array<uint32_t, block_size> pixels_b;
+    std::memcpy(pixels_a.data(), a, sizeof(pixels_a));
+    std::memcpy(pixels_b.data(), b, sizeof(pixels_b));
+    uint32_t difference = 0;
+    for (size_t x = 0; x < pixels_a.size(); ++x)
+        difference |= pixels_a[x] ^ pixels_b[x];
+    return (difference & color_bits) == 0;
+}
+
 block_map_t moved_blocks(const block_map_t& marked, const surface_t& previous, const surface_t& next,
                          point_t displacement) {
     if (!previous.has_shape_of(next) || next.size() != marked.size() || bytes_per_pixel(next.format()) != 4)
         throw invalid_argument_exception_t("surface");
     block_map_t moved(marked.size());
     const rect_t picture(next.size());
-    constexpr size_t row_bytes = size_t{block_size} * 4;
     for (uint32_t row = 0; row < marked.rows(); ++row) {
         for (uint32_t column = 0; column < marked.columns(); ++column) {
             if (!marked.row(row)[column])
@@ -85,9 +96,8 @@ block_map_t moved_blocks(const block_map_t& marked, const surface_t& previous, c
             if (!picture.contains_rect(block) || !picture.contains_rect(source))
                 continue;
             int32_t y = 0;
-            while (y < block_size && std::memcmp(next.pixel(block.left, block.top + y),
-                                                 previous.pixel(source.left, source.top + y),
-                                                 row_bytes) == 0)
+            while (y < block_size && equal_rows(next.pixel(block.left, block.top + y),
+                                                previous.pixel(source.left, source.top + y)))
                 ++y;
             moved.row(row)[column] = y == block_size ? marked_byte : 0;
         }

@@ -58,7 +58,8 @@ TEST(block_map, merges_only_a_map_of_the_same_blocks) {
     EXPECT_TRUE(map.row(0)[0] && !map.row(0)[1] && map.row(0)[2]);
 }
 
-// Each pixel of a picture whose edges cut blocks, also the unused byte: what is missed stays wrong.
+// Each pixel of a picture whose edges cut blocks: what is missed stays wrong. The unused byte changes when a
+// program draws the same again by other means.
 TEST(block_hash_map, finds_a_change_anywhere) {
     const extent_t size = {37, 35};
     surface_t frame = noise_surface(size);
@@ -69,6 +70,8 @@ TEST(block_hash_map, finds_a_change_anywhere) {
         for (int32_t x = 0; x < size.width; ++x) {
             *frame.pixel(x, y) ^= 1;
             ASSERT_EQ(marked_area(hashes.update(frame)), rect_t(point_t{x / 16, y / 16}, extent_t{1, 1}));
+            frame.pixel(x, y)[3] ^= 255;
+            ASSERT_FALSE(hashes.update(frame).is_marked());
         }
     }
 }
@@ -98,6 +101,7 @@ TEST(moved_blocks, are_the_marked_ones_whose_pixels_stood_elsewhere) {
     surface_t next = noise_surface(size, pixel_format_t::x8r8g8b8, 2);
     const point_t displacement = {5, -21};
     next.copy_rect(previous, rect_t(size), displacement);
+    next.pixel(90, 90)[3] ^= 255; // the unused byte
     *next.pixel(50, 50) ^= 1; // in the block (3, 3)
 
     block_map_t marked(size);

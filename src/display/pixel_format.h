@@ -29,6 +29,9 @@ constexpr uint32_t bytes_per_pixel(pixel_format_t format) { // 0 where the forma
     }
 }
 
+// Of a pixel of 4 bytes. The fourth means nothing on a screen, and programs write there what they like.
+constexpr uint32_t color_bits = 0x00FFFFFF;
+
 constexpr const char* pixel_format_name(pixel_format_t format) {
     switch (format) {
     case pixel_format_t::x8r8g8b8:

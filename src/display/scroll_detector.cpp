@@ -27,7 +27,7 @@ constexpr uint32_t leaving_factor = [] {
 uint32_t pixel_at(const uint8_t* row, int32_t x) {
     uint32_t pixel = 0;
     std::memcpy(&pixel, row + size_t{4} * static_cast<uint32_t>(x), sizeof(pixel));
-    return pixel;
+    return pixel & color_bits;
 }
 
 uint32_t row_hash(const uint8_t* row, int32_t left) {

@@ -38,13 +38,19 @@ inline surface_t copy_of(const surface_t& surface) { // with pixels of its own
     return copy;
 }
 
+// Without the byte of a pixel that means nothing.
 inline bool equal_pixels(const surface_t& a, const surface_t& b) {
     if (!a.has_shape_of(b))
         return false;
     const size_t length = static_cast<size_t>(a.width()) * bytes_per_pixel(a.format());
+    const bool has_unused = bytes_per_pixel(a.format()) == 4;
     for (int32_t y = 0; y < a.height(); ++y) {
-        if (std::memcmp(a.row(y), b.row(y), length) != 0)
-            return false;
+        if (std::memcmp(a.row(y), b.row(y), length) == 0)
+            continue;
+        for (size_t i = 0; i < length; ++i) {
+            if (a.row(y)[i] != b.row(y)[i] && !(has_unused && i % 4 == 3))
+                return false;
+        }
     }
     return true;
 }

@@ -1,0 +1,614 @@
+// What real programs on a full-HD screen cost at 30 frames a second: the bytes and the processor time of the
+// picture's coding, beside two plain ways to send the same frames. One sends the rectangles that have changed
+// in a single zlib stream, 24 bits a pixel. The other sends each changed frame in VP8, at the luma PSNR that
+// ours has.
+//
+// Each program is recorded once, while it runs; then all three code the same frames. The first frame doesn't
+// count. It takes some minutes and 2 GB of memory. With SCENES=<folder> there will be a screenshot of each.
+
+#include <benchmark/benchmark.h>
+#include <time.h>
+#include <vpx/vp8cx.h>
+#include <vpx/vpx_encoder.h>
+
+#include <cmath>
+#include <cstdio>
+#include <functional>
+
+#include "base/bytes/compression.h"
+#include "base/system/platform.h"
+#include "base/test_desktop.h"
+#include "display/screen_sender.h"
+#include "display/test_line.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+
+namespace {
+
+using namespace app;
+
+constexpr extent_t size = {1920, 1080};
+constexpr uint32_t frame_ms = 33;
+const pixel_mode_t whole_mode(9);
+
+double processor_seconds() {
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
+}
+
+// One that is like the one before shares its pixels.
+using recording_t = std::vector<surface_t>;
+
+// `act` does what the user does before each frame. Then the program has the time of a frame to draw, or more
+// on a busy machine: the frames count as 30 a second in any case.
+recording_t record(test_desktop_t& desktop, uint32_t frames,
+                   const std::function<void(test_desktop_t&, uint32_t frame)>& act) {
+    Display* const display = XOpenDisplay(desktop.display().c_str());
+    recording_t recording;
+    for (uint32_t i = 0; i < frames; ++i) {
+        act(desktop, i);
+        std::this_thread::sleep_for(std::chrono::milliseconds(frame_ms));
+        XImage* const image =
+            XGetImage(display, DefaultRootWindow(display), 0, 0, size.width, size.height, AllPlanes, ZPixmap);
+        const surface_t seen(size,
+                             pixel_format_t::x8r8g8b8,
+                             image->bytes_per_line,
+                             reinterpret_cast<uint8_t*>(image->data),
+                             nullptr);
+        recording.push_back(!recording.empty() && equal_pixels(seen, recording.back()) ? recording.back()
+                                                                                       : copy_of(seen));
+        XDestroyImage(image);
+    }
+    XCloseDisplay(display);
+    return recording;
+}
+
+bool is_same(const surface_t& a, const surface_t& b) {
+    return a.row(0) == b.row(0);
+}
+
+struct planes_t { // of a whole frame, as VP8 takes them
+    static constexpr int32_t width = size.width;
+    static constexpr int32_t height = size.height;
+    std::vector<uint8_t> luma = std::vector<uint8_t>(size_t{width} * height);
+    std::vector<uint8_t> cg = std::vector<uint8_t>(size_t{width} * height / 4);
+    std::vector<uint8_t> co = cg;
+
+    void take(const surface_t& frame) {
+        std::array<uint16_t, width / 2> wide_cg;
+        std::array<uint16_t, width / 2> wide_co;
+        for (int32_t y = 0; y < height; y += 2) {
+            pixel_kernels.to_ycocg420[frame.format()](frame.row(y),
+                                                      frame.row(y + 1),
+                                                      &luma[size_t{width} * y],
+                                                      &luma[size_t{width} * (y + 1)],
+                                                      wide_cg.data(),
+                                                      wide_co.data(),
+                                                      whole_mode.luma_shift(),
+                                                      whole_mode.chroma_shift(),
+                                                      width / 4);
+            std::copy(wide_cg.begin(), wide_cg.end(), &cg[size_t{width} / 2 * (y / 2)]);
+            std::copy(wide_co.begin(), wide_co.end(), &co[size_t{width} / 2 * (y / 2)]);
+        }
+    }
+};
+
+double squared_error(const uint8_t* a, const uint8_t* b, size_t count) {
+    uint64_t sum = 0;
+    for (size_t i = 0; i < count; ++i) {
+        const int32_t difference = a[i] - b[i];
+        sum += static_cast<uint64_t>(difference * difference);
+    }
+    return static_cast<double>(sum) / static_cast<double>(count);
+}
+
+double psnr(double error) {
+    return 10 * std::log10(255.0 * 255.0 / std::max(error, 1e-6));
+}
+
+struct result_t {
+    double bytes = 0;
+    double seconds = 0;
+    double psnr = 0;
+    double rate = 0; // bytes a second
+};
+
+// The frames from `first` on count.
+result_t run_ours(const recording_t& recording, size_t first) {
+    test_line_t line;
+    line.settings.mode = pixel_mode_t(); // the default
+    result_t result;
+    planes_t wanted;
+    planes_t seen;
+    double error = 0;
+    uint64_t start = 0;
+    for (size_t i = 0; i < recording.size(); ++i) {
+        if (i == first)
+            start = line.bytes;
+        line.show(recording[i], frame_ms);
+        if (i < first)
+            continue;
+        wanted.take(recording[i]);
+        seen.take(line.seen());
+        error += squared_error(wanted.luma.data(), seen.luma.data(), wanted.luma.size());
+    }
+    result.bytes = static_cast<double>(line.bytes - start);
+    result.psnr = psnr(error / static_cast<double>(recording.size() - first));
+
+    // The time of the coder alone, in a second run.
+    frame_producer_t producer("time");
+    const auto consumer = producer.create_consumer();
+    change_rate_map_t rates(size, 10000);
+    picture_coder_t coder;
+    uint64_t now_ms = 10000;
+    for (size_t i = 0; i < recording.size(); ++i) {
+        producer.submit(recording[i]);
+        const double before = processor_seconds();
+        const bool is_new = consumer->fetch();
+        now_ms += frame_ms;
+        if (is_new)
+            rates.count(consumer->changed(), now_ms);
+        rates.end_period(now_ms);
+        coder.begin(consumer->frame(), coding_settings_t());
+        const block_map_t nothing(size);
+        if (is_new || coder.has_more())
+            coder.code({consumer->frame(),
+                        is_new ? consumer->changed() : nothing,
+                        is_new ? consumer->moved() : nothing,
+                        consumer->displacement(),
+                        rates},
+                       now_ms);
+        if (i >= first)
+            result.seconds += processor_seconds() - before;
+    }
+    return result;
+}
+
+// The changed blocks, joined where they touch in a row or stand above each other alike.
+std::vector<rect_t> changed_rects(const block_map_t& changed) {
+    std::vector<rect_t> rects;
+    for (int32_t y = 0; y < static_cast<int32_t>(changed.rows()); ++y) {
+        const uint8_t* const marks = changed.row(static_cast<uint32_t>(y));
+        for (int32_t x = 0; x < static_cast<int32_t>(changed.columns()); ++x) {
+            const int32_t first = x;
+            while (x < static_cast<int32_t>(changed.columns()) && marks[x])
+                ++x;
+            if (first == x)
+                continue;
+            const int32_t left = first * block_size;
+            const int32_t right = std::min(x * block_size, size.width);
+            const int32_t bottom = std::min((y + 1) * block_size, size.height);
+            const auto above = std::find_if(rects.begin(), rects.end(), [&](const rect_t& rect) {
+                return rect.left == left && rect.right == right && rect.bottom == y * block_size;
+            });
+            if (above != rects.end())
+                above->bottom = bottom;
+            else
+                rects.emplace_back(left, y * block_size, right, bottom);
+        }
+    }
+    return rects;
+}
+
+result_t run_zlib(const recording_t& recording, size_t first) {
+    result_t result;
+    byte_fifo_t output;
+    deflate_stream_t stream(output);
+    std::vector<uint8_t> row(size_t{3} * size.width);
+    block_hash_map_t hashes;
+    for (size_t i = 0; i < recording.size(); ++i) {
+        const surface_t& frame = recording[i];
+        const block_map_t changed = hashes.update(frame);
+        for (const rect_t& rect : changed_rects(changed)) {
+            for (int32_t y = rect.top; y < rect.bottom; ++y) {
+                for (int32_t x = rect.left; x < rect.right; ++x)
+                    std::memcpy(&row[3 * static_cast<size_t>(x - rect.left)], frame.pixel(x, y), 3);
+                stream.write({row.data(), 3 * static_cast<size_t>(rect.width())});
+            }
+        }
+        stream.flush_pending();
+        if (i >= first)
+            result.bytes += output.size();
+        output.consume(output.size());
+    }
+    return result;
+}
+
+result_t run_vp8(const recording_t& recording, size_t first, uint32_t quantizer) {
+    result_t result;
+    vpx_codec_ctx_t codec = {};
+    vpx_codec_enc_cfg_t config;
+    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
+    config.g_w = size.width;
+    config.g_h = size.height;
+    config.rc_min_quantizer = config.rc_max_quantizer = quantizer;
+    config.rc_target_bitrate = 1'000'000; // the quantizer decides
+    config.kf_mode = VPX_KF_DISABLED;
+    vpx_codec_enc_init(&codec, vpx_codec_vp8_cx(), &config, 0);
+    planes_t planes;
+    double error = 0;
+    double last_error = 0;
+    for (size_t i = 0; i < recording.size(); ++i) {
+        if (i == 0 || !is_same(recording[i], recording[i - 1])) {
+            const double before = processor_seconds();
+            planes.take(recording[i]);
+            vpx_image_t image;
+            vpx_img_wrap(&image, VPX_IMG_FMT_I420, size.width, size.height, 1, planes.luma.data());
+            image.planes[VPX_PLANE_U] = planes.cg.data();
+            image.planes[VPX_PLANE_V] = planes.co.data();
+            vpx_codec_encode(&codec, &image, static_cast<vpx_codec_pts_t>(i), 1, 0, VPX_DL_REALTIME);
+            vpx_codec_iter_t position = nullptr;
+            double bytes = 0;
+            while (const vpx_codec_cx_pkt_t* packet = vpx_codec_get_cx_data(&codec, &position))
+                bytes +=
+                    packet->kind == VPX_CODEC_CX_FRAME_PKT ? static_cast<double>(packet->data.frame.sz) : 0;
+            if (i >= first) {
+                result.seconds += processor_seconds() - before;
+                result.bytes += bytes;
+            }
+            vpx_ref_frame_t shown = {};
+            shown.frame_type = VP8_LAST_FRAME;
+            vpx_img_alloc(&shown.img, VPX_IMG_FMT_I420, size.width, (size.height + 15) / 16 * 16, 16);
+            vpx_codec_control(&codec, VP8_COPY_REFERENCE, &shown);
+            last_error = 0;
+            for (int32_t y = 0; y < size.height; ++y)
+                last_error += squared_error(&planes.luma[size_t{planes_t::width} * y],
+                                            shown.img.planes[0] + int64_t{y} * shown.img.stride[0],
+                                            size.width) /
+                              size.height;
+            vpx_img_free(&shown.img);
+        }
+        if (i >= first)
+            error += last_error;
+    }
+    vpx_codec_destroy(&codec);
+    result.psnr = psnr(error / static_cast<double>(recording.size() - first));
+    return result;
+}
+
+// Bytes and time lie between those of the two quantizers around the quality.
+result_t run_vp8_as_good_as(const recording_t& recording, size_t first, double wanted) {
+    uint32_t good = 0;
+    uint32_t bad = 63;
+    result_t better = run_vp8(recording, first, good);
+    result_t worse = run_vp8(recording, first, bad);
+    while (bad - good > 1) {
+        const uint32_t middle = (good + bad) / 2;
+        const result_t result = run_vp8(recording, first, middle);
+        (result.psnr >= wanted ? good : bad) = middle;
+        (result.psnr >= wanted ? better : worse) = result;
+    }
+    const double share = std::clamp((better.psnr - wanted) / (better.psnr - worse.psnr), 0.0, 1.0);
+    result_t result = better;
+    result.bytes = std::exp(std::lerp(std::log(better.bytes), std::log(worse.bytes), share));
+    return result;
+}
+
+std::string text(uint32_t lines, uint32_t seed = 1) { // that has no line twice
+    std::string result;
+    std::minstd_rand random(seed);
+    for (uint32_t i = 0; i < lines; ++i) {
+        for (uint32_t words = 6 + random() % 10; words > 0; --words) {
+            for (uint32_t letters = 2 + random() % 8; letters > 0; --letters)
+                result += "etaoinshrdlucmfwypvbgkjqxz"[std::min(random() % 26, random() % 26)];
+            result += ' ';
+        }
+        result += '\n';
+    }
+    return result;
+}
+
+// A camera that moves over a landscape, with the grain of a real one.
+void write_video(const test_desktop_t& desktop, uint32_t frames) {
+    constexpr int32_t width = 640;
+    constexpr int32_t height = 360;
+    std::minstd_rand random;
+    std::vector<float> land(1024 * 1024);
+    for (int32_t cell = 256, strength = 64; cell >= 2; cell /= 2, strength = strength * 3 / 5) {
+        const int32_t cells = 1024 / cell;
+        std::vector<float> heights(static_cast<size_t>(cells * cells));
+        for (float& value : heights)
+            value = static_cast<float>(static_cast<int32_t>(random() % 2001) - 1000) / 1000;
+        for (int32_t y = 0; y < 1024; ++y) {
+            for (int32_t x = 0; x < 1024; ++x) {
+                const auto at = [&](int32_t cx, int32_t cy) {
+                    return heights[static_cast<size_t>(cy % cells * cells + cx % cells)];
+                };
+                const auto smooth = [cell](int32_t v) {
+                    const float part = static_cast<float>(v % cell) / static_cast<float>(cell);
+                    return part * part * (3 - 2 * part);
+                };
+                const int32_t cx = x / cell;
+                const int32_t cy = y / cell;
+                land[static_cast<size_t>(y * 1024 + x)] +=
+                    static_cast<float>(strength) *
+                    std::lerp(std::lerp(at(cx, cy), at(cx + 1, cy), smooth(x)),
+                              std::lerp(at(cx, cy + 1), at(cx + 1, cy + 1), smooth(x)),
+                              smooth(y));
+            }
+        }
+    }
+    for (uint32_t i = 0; i < frames; ++i) {
+        char name[32];
+        std::snprintf(name, sizeof(name), "video-%03u.ppm", i);
+        std::FILE* const file = std::fopen(desktop.path(name).c_str(), "w");
+        std::fprintf(file, "P6 %i %i 255\n", width, height);
+        const double time = i * 0.07;
+        const auto left = static_cast<int32_t>(200 + 150 * std::sin(time));
+        const auto top = static_cast<int32_t>(200 + 100 * std::cos(time * 0.7));
+        std::vector<uint8_t> row(3 * width);
+        for (int32_t y = 0; y < height; ++y) {
+            for (int32_t x = 0; x < width; ++x) {
+                const float value = land[static_cast<size_t>((y + top) % 1024 * 1024 + (x + left) % 1024)];
+                const float grain = static_cast<float>(random() % 5) - 2;
+                const float colors[3] = {130 + value, 120 + value * 0.8F, 100 - value * 0.5F};
+                for (size_t c = 0; c < 3; ++c)
+                    row[3 * static_cast<size_t>(x) + c] =
+                        static_cast<uint8_t>(std::clamp(colors[c] + grain, 0.0F, 255.0F));
+            }
+            std::fwrite(row.data(), 1, row.size(), file);
+        }
+        std::fclose(file);
+    }
+}
+
+using programs_t = std::vector<child_process_t>;
+
+struct scene_t {
+    const char* name;
+    std::function<void(test_desktop_t&, programs_t&)> open;
+    std::function<void(test_desktop_t&, uint32_t frame)> act; // before each frame
+    size_t first;                                             // the first frame that counts
+    uint32_t frames;
+    // What the benchmark prints may be this much at most.
+    double of_zlib;
+    double of_vp8;
+};
+
+child_process_t start_terminal(test_desktop_t& desktop, const std::string& place,
+                               const std::string& command) {
+    return desktop.start(
+        {"xterm", "-fa", "DejaVu Sans Mono", "-fs", "11", "-geometry", place, "-e", "sh", "-c", command});
+}
+
+void open_desk(test_desktop_t& desktop, programs_t& programs) {
+    write_file(desktop.path("text"), text(3000));
+    chmod(desktop.path("text").c_str(), 0644);
+    programs.push_back(
+        start_terminal(desktop, "190x50+100+60", "cat " + desktop.path("text") + " | head -45; exec cat"));
+    desktop.wait_for_window("sh|xterm|.*text.*");
+}
+
+const scene_t scenes[] = {
+    {"typing",
+     open_desk,
+     [](test_desktop_t& desktop, uint32_t frame) {
+         constexpr std::string_view sentence = "the quick brown fox jumps over the lazy dog again";
+         if (frame % 3 == 1)
+             desktop.type(std::string(1, sentence[frame / 3 % sentence.size()]));
+     },
+     1,
+     150,
+     0.4,
+     0.12},
+    {"scrolling_a_page",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         write_file(desktop.path("text"), text(3000));
+         chmod(desktop.path("text").c_str(), 0644);
+         programs.push_back(desktop.start({"zenity",
+                                           "--text-info",
+                                           "--title=page",
+                                           "--width=1500",
+                                           "--height=950",
+                                           "--filename=" + desktop.path("text")}));
+         desktop.move(desktop.wait_for_window("page").center());
+     },
+     [](test_desktop_t& desktop, uint32_t frame) {
+         if (frame % 2 == 1)
+             desktop.run({"xdotool", "click", "5"});
+     },
+     1,
+     150,
+     0.12,
+     0.1},
+    {"changing_windows",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         open_desk(desktop, programs);
+         for (const char* const title : {"first", "second"}) {
+             write_file(desktop.path(title), text(100, title[0]));
+             chmod(desktop.path(title).c_str(), 0644);
+             programs.push_back(desktop.start({"zenity",
+                                               "--text-info",
+                                               std::string("--title=") + title,
+                                               "--width=1200",
+                                               "--height=800",
+                                               "--filename=" + desktop.path(title)}));
+             desktop.wait_for_window(title);
+         }
+     },
+     [](test_desktop_t& desktop, uint32_t frame) {
+         if (frame % 15 == 1)
+             desktop.run(
+                 {"xdotool", "search", "--name", frame % 2 ? "^first$" : "^second$", "windowactivate"});
+     },
+     1,
+     150,
+     0.15,
+     0.1},
+    {"only_a_clock",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         open_desk(desktop, programs);
+         programs.push_back(start_terminal(
+             desktop, "10x1+1700+5", "while true; do printf '\\r'; date +%T | tr -d '\\n'; sleep 1; done"));
+     },
+     [](test_desktop_t&, uint32_t) {},
+     1,
+     240,
+     0.9,
+     0.1},
+    {"a_video_in_a_window",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         open_desk(desktop, programs);
+         write_video(desktop, 90);
+         programs.push_back(desktop.start(
+             {"sh", "-c", "exec animate -delay 3 -geometry +500+300 " + desktop.path("video-*.ppm")}));
+     },
+     [](test_desktop_t&, uint32_t) {},
+     90, // after 3 seconds
+     165,
+     0.02,
+     3},
+};
+
+// The video over 2 Mbit/s, while somebody types beside it. The line is full while more than 20 ms of bytes
+// wait. A letter's time is that from its capture until it is handed to the line.
+void run_thin_line(benchmark::State& state, const recording_t& recording) {
+    constexpr double bytes_per_ms = 250;
+    constexpr double full = 20 * bytes_per_ms;
+    constexpr uint64_t capture_ms = 16;
+    constexpr uint64_t letter_every_ms = 130;
+    constexpr uint64_t measured_from_ms = 3000;
+
+    frame_producer_t producer("line");
+    const auto consumer = producer.create_consumer();
+    picture_coder_t coder;
+    change_rate_map_t rates(size, 0);
+    block_hash_map_t changes;
+    std::mt19937 random(1);
+    std::vector<rect_t> letters;
+    std::vector<double> waits;
+    std::vector<uint64_t> waiting;
+    uint32_t frames = 0;
+    double queued = 0;
+    for (uint64_t now = 0; now < recording.size() * frame_ms; ++now) {
+        queued = std::max(queued - bytes_per_ms, 0.0);
+        if (now % capture_ms == 0) {
+            surface_t frame = copy_of(recording[now / frame_ms]);
+            if (now / letter_every_ms > letters.size()) {
+                const auto column = static_cast<int32_t>(letters.size() % 40);
+                letters.emplace_back(point_t{200 + 9 * column, 1000}, extent_t{8, 12});
+                waiting.push_back(now);
+            }
+            for (size_t i = 0; i < letters.size(); ++i) {
+                std::mt19937 shape(static_cast<uint32_t>(i));
+                draw_noise(frame, letters[i], shape);
+            }
+            rates.count(changes.update(frame), now);
+            producer.submit(frame);
+        }
+        rates.end_period(now);
+        if (queued > full)
+            continue;
+        const bool is_new = consumer->fetch();
+        if (!is_new && now % 50 != 0)
+            continue;
+        coder.begin(consumer->frame(), coding_settings_t());
+        const block_map_t nothing(size);
+        const auto batches = coder.code({consumer->frame(),
+                                         is_new ? consumer->changed() : nothing,
+                                         is_new ? consumer->moved() : nothing,
+                                         consumer->displacement(),
+                                         rates},
+                                        10000 + now);
+        for (const auto& batch : batches)
+            queued += batch->luma.size() + batch->chroma.size() + batch->vp8.size() + 40;
+        if (now >= measured_from_ms) {
+            frames += !batches.empty();
+            for (const uint64_t since : waiting)
+                waits.push_back(static_cast<double>(now - since));
+        }
+        waiting.clear();
+    }
+    std::sort(waits.begin(), waits.end());
+    const double seconds = static_cast<double>(recording.size() * frame_ms - measured_from_ms) / 1000;
+    state.counters["thin_frames_a_second"] = frames / seconds;
+    state.counters["thin_letter_ms_95%"] = waits.empty() ? -1 : waits[waits.size() * 95 / 100];
+}
+
+void run_scene(benchmark::State& state, const scene_t& scene) {
+    recording_t recording;
+    {
+        test_desktop_t desktop(size);
+        desktop.start_window_manager();
+        desktop.run({"xsetroot", "-solid", "#406080"});
+        programs_t programs;
+        scene.open(desktop, programs);
+        std::this_thread::sleep_for(std::chrono::seconds(2)); // until all is drawn
+        recording = record(desktop, scene.frames, scene.act);
+        if (const char* const folder = std::getenv("SCENES"))
+            desktop.save_screenshot(std::string(folder) + "/" + scene.name + ".png");
+    }
+    uint32_t changes = 0;
+    for (size_t i = scene.first; i < recording.size(); ++i)
+        changes += !is_same(recording[i], recording[i - 1]);
+
+    for (auto _ : state) {
+        const result_t ours = run_ours(recording, scene.first);
+        const result_t zlib = run_zlib(recording, scene.first);
+        const result_t vp8 = run_vp8_as_good_as(recording, scene.first, ours.psnr);
+        state.counters["frames"] = changes;
+        state.counters["KB"] = ours.bytes / 1000;
+        state.counters["PSNR"] = ours.psnr;
+        state.counters["of_zlib"] = ours.bytes / zlib.bytes;
+        state.counters["(at_most)"] = scene.of_zlib;
+        state.counters["of_VP8"] = ours.bytes / vp8.bytes;
+        state.counters["(at_most_)"] = scene.of_vp8;
+        state.counters["time_of_VP8"] = ours.seconds / vp8.seconds;
+        if (scene.first > 1)
+            run_thin_line(state, recording);
+    }
+}
+
+// From the capture of a typed letter until its record leaves, through the threads of a real sender.
+void send_letter(benchmark::State& state) {
+    struct output_t : screen_output_t {
+        void send(const peer::record_t& record) override {
+            if (record.type() == peer::batch_t::packet_info.type)
+                sent.post();
+        }
+        uint32_t pending_output() const override { return 0; }
+        semaphore_t sent;
+    };
+    worker_pool_t pool;
+    pool.start();
+    {
+        output_t output;
+        frame_producer_t producer("letters");
+        screen_sender_t sender(pool, output, [&](const string_t&, callable_t<void()> notify) {
+            return producer.create_consumer(std::move(notify));
+        });
+        surface_t frame = noise_surface(size);
+        producer.submit(frame);
+        sender.set_layout(screen_layout_t({{.name = "letters", .rect = rect_t(size)}}));
+        sender.set_enabled(true);
+        output.sent.wait();
+        while (output.sent.timed_wait(200)) { // the other batches of the first frame
+        }
+        std::mt19937 random(1);
+        for (auto _ : state) {
+            state.PauseTiming();
+            frame = copy_of(frame);
+            const rect_t letter({static_cast<int32_t>(random() % 1900), 500}, {8, 12});
+            draw_noise(frame, letter, random);
+            block_map_t damage(size);
+            damage.mark_rect(letter);
+            state.ResumeTiming();
+            producer.submit(frame, &damage);
+            output.sent.wait();
+        }
+    }
+    pool.stop();
+}
+BENCHMARK(send_letter)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+const bool is_registered = [] {
+    log_set_file_path("/dev/null");
+    pixel_kernels_init();
+    for (const scene_t& scene : scenes)
+        benchmark::RegisterBenchmark(scene.name, run_scene, scene)->Iterations(1)->Repetitions(1);
+    return true;
+}();
+
+} // namespace

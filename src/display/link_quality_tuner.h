@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "base/containers/callable.h"
+#include "base/errors/log.h"
+#include "base/names.h"
+
+namespace app {
+
+struct quality_preset_t {
+    uint32_t level;       // of the picture, 0 to 9: what is shown is sent anew at once
+    uint32_t vp8_quality; // 0 to 63
+    uint32_t sound;       // 0 where it stays as it is
+
+    friend bool operator==(const quality_preset_t&, const quality_preset_t&) = default;
+};
+
+// Chooses the quality that a line can carry, once for each route between the computers, and again when the
+// viewer wishes another balance. For any thread.
+class link_quality_tuner_t {
+public:
+    explicit link_quality_tuner_t(callable_t<void(const quality_preset_t&)> apply); // posts, and never waits
+
+    // What the viewer asks for with command 7: 0 leaves the quality alone, 1 prefers quality, 2 is balanced,
+    // 3 prefers speed.
+    void set_mode(int32_t mode, uint64_t now_ms);
+    void set_route(bool is_direct, bool is_local, uint64_t now_ms); // local: within one network
+    void measure(double bytes_per_ms, uint64_t now_ms);             // what the line carries; 0 if unknown
+
+private:
+    void apply_if_due(uint64_t now_ms);
+
+    const log_source_t log_{"quality tuner"};
+    const callable_t<void(const quality_preset_t&)> apply_;
+
+    std::mutex mutex_;
+    std::optional<uint32_t> kind_; // the table's column; none while it is off
+    std::optional<uint64_t> route_since_ms_;
+    bool is_direct_ = false;
+    bool is_local_ = false;
+    double rate_ = 0; // 0 while it isn't known
+    bool is_applied_ = false;
+};
+
+} // namespace app

@@ -1,0 +1,45 @@
+#include "display/link_quality_tuner.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace app {
+namespace {
+
+TEST(link_quality_tuner, chooses_once_for_a_route_and_a_wish) {
+    std::vector<quality_preset_t> applied;
+    link_quality_tuner_t tuner([&](const quality_preset_t& preset) { applied.push_back(preset); });
+    const auto expect = [&](std::vector<quality_preset_t> presets) {
+        EXPECT_EQ(applied, presets);
+        applied.clear();
+    };
+
+    tuner.set_route(true, true, 1000);
+    expect({}); // it is off
+    tuner.set_mode(1, 1000);
+    expect({{9, 45, 32}}); // a local network needs no measuring
+    tuner.measure(10, 2000);
+    expect({});
+
+    tuner.set_route(true, false, 3000);
+    expect({});
+    tuner.measure(300, 3100);
+    expect({{9, 35, 16}});
+    tuner.set_mode(3, 4000);
+    expect({{4, 15, 8}});
+
+    tuner.set_route(false, false, 10000); // a relay, whose first rates don't count
+    tuner.measure(2000, 11000);
+    tuner.measure(2000, 12000);
+    expect({});
+    tuner.measure(89, 13000);
+    expect({{2, 0, 2}});
+
+    tuner.set_mode(0, 14000);
+    tuner.set_route(true, true, 14000);
+    expect({});
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,196 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "display/test_line.h"
+
+namespace app {
+namespace {
+
+// A screen with something on it that can be exact at 4:2:0, too: grey letters.
+class desk_t {
+public:
+    explicit desk_t(extent_t size) : picture(size, pixel_format_t::x8r8g8b8) {
+        fill(rect_t(size), 0xF0F0F0);
+        for (int32_t y = 0; y < size.height; y += 12)
+            write({0, y}, size.width / 8);
+    }
+
+    void fill(const rect_t& area, uint32_t color) {
+        each_pixel(area, [&](int32_t, int32_t) { return color; });
+    }
+    void write(point_t at, int32_t letters) {
+        for (int32_t i = 0; i < letters; ++i) {
+            const uint32_t letter = random() % 26 + 1;
+            each_pixel(rect_t({at.x + i * 8, at.y}, {8, 11}), [&](int32_t x, int32_t y) {
+                const auto dot = static_cast<uint32_t>(x * 7 + y * 3);
+                return letter * 0x9E3779B1u >> (dot % 29) & 1 ? 0x202020u : 0xF0F0F0u;
+            });
+        }
+    }
+    void scroll(const rect_t& area, point_t by) {
+        const surface_t old = copy_of(picture);
+        rect_t source;
+        if (rect_intersect(area, rect_t(picture.size()), &source))
+            picture.copy_rect(old, source, source.top_left() + by);
+    }
+    void play_video(const rect_t& area) { // smooth and coloured, other in each frame
+        const auto phase = static_cast<int32_t>(random() % 256);
+        each_pixel(area, [&](int32_t x, int32_t y) {
+            return static_cast<uint32_t>((x + phase) & 255) << 16 |
+                   static_cast<uint32_t>((y * 2 + phase) & 255) << 8 |
+                   static_cast<uint32_t>((x + y + 2 * phase) & 255);
+        });
+    }
+
+    surface_t picture;
+    std::mt19937 random{1};
+
+private:
+    template <class Color>
+    void each_pixel(const rect_t& area, Color color) {
+        rect_t inside;
+        if (!rect_intersect(area, rect_t(picture.size()), &inside))
+            return;
+        for (int32_t y = inside.top; y < inside.bottom; ++y) {
+            for (int32_t x = inside.left; x < inside.right; ++x) {
+                const uint32_t value = color(x - area.left, y - area.top);
+                std::memcpy(picture.pixel(x, y), &value, sizeof(value));
+            }
+        }
+    }
+};
+
+surface_t shown_afresh(const surface_t& picture, const coding_settings_t& settings) {
+    test_line_t line;
+    line.settings = settings;
+    line.show(picture);
+    return line.seen();
+}
+
+uint32_t wrong_pixels(const surface_t& a, const surface_t& b) {
+    uint32_t wrong = 0;
+    for (int32_t y = 0; y < a.height(); ++y) {
+        for (int32_t x = 0; x < a.width(); ++x)
+            wrong += std::memcmp(a.pixel(x, y), b.pixel(x, y), 3) != 0;
+    }
+    return wrong;
+}
+
+double mean_error(const surface_t& a, const surface_t& b) { // squared
+    double sum = 0;
+    for (int32_t y = 0; y < a.height(); ++y) {
+        for (int32_t i = 0; i < a.width() * 4; ++i) {
+            const double difference = i % 4 == 3 ? 0 : a.row(y)[i] - b.row(y)[i];
+            sum += difference * difference;
+        }
+    }
+    return sum / a.width() / a.height() / 3;
+}
+
+TEST(picture_coding, gives_each_pixel_at_the_best_quality) {
+    for (const extent_t size : {extent_t{256, 128}, extent_t{1366, 77}, extent_t{1, 1}, extent_t{65, 63}}) {
+        test_line_t line;
+        line.settings.mode = pixel_mode_t(9, subsampling_t::yuv444);
+        const surface_t noise = noise_surface(size);
+        line.show(noise);
+        EXPECT_EQ(wrong_pixels(line.seen(), noise), 0u) << size.width << "x" << size.height;
+
+        line.settings.mode = pixel_mode_t(9);
+        const desk_t desk(size);
+        line.show(copy_of(desk.picture));
+        EXPECT_TRUE(line.rest());
+        EXPECT_EQ(wrong_pixels(line.seen(), desk.picture), 0u) << size.width << "x" << size.height;
+    }
+}
+
+// What the viewer has got as a video is blurred. Where it moves to it must be sent, not copied.
+TEST(picture_coding, gets_a_video_sharp_that_is_scrolled_away) {
+    test_line_t line;
+    desk_t desk({400, 500});
+    for (int i = 0; i < 70; ++i) {
+        desk.play_video({64, 200, 320, 400});
+        line.show(copy_of(desk.picture));
+    }
+    const double blurred = mean_error(line.seen(), desk.picture);
+    for (int i = 0; i < 3; ++i) {
+        desk.scroll({0, 50, 400, 500}, {0, -32});
+        line.show(copy_of(desk.picture));
+    }
+    EXPECT_TRUE(line.rest());
+    const double sharp = mean_error(shown_afresh(desk.picture, line.settings), desk.picture);
+    EXPECT_GT(blurred, sharp * 1.2);
+    EXPECT_LE(mean_error(line.seen(), desk.picture), sharp * 1.01);
+}
+
+// Whatever has happened, a screen at rest is as a fresh start would show it.
+TEST(picture_coding, is_right_after_any_life) {
+    for (uint32_t seed = 0; seed < 12; ++seed) {
+        std::mt19937 random(seed);
+        const auto below = [&](int32_t n) {
+            return static_cast<int32_t>(random() % static_cast<uint32_t>(n));
+        };
+        const bool is_444 = seed % 2;
+        test_line_t line;
+        const auto mode = [&](int32_t level) {
+            return pixel_mode_t(static_cast<uint32_t>(level),
+                                is_444 ? subsampling_t::yuv444 : subsampling_t::yuv420);
+        };
+        line.settings.mode = mode(7);
+        desk_t desk({200 + below(150), 130 + below(100)});
+        const auto anywhere = [&] {
+            return rect_t({below(desk.picture.width()), below(desk.picture.height())},
+                          {1 + below(250), 1 + below(250)});
+        };
+        for (int step = 0; step < 12 && !testing::Test::HasFailure(); ++step) {
+            switch (below(8)) {
+            case 0: {
+                const rect_t area(anywhere().top_left(), {100 + below(100), 100});
+                for (int i = 0; i < 40; ++i) {
+                    desk.play_video(area);
+                    line.show(copy_of(desk.picture));
+                }
+                break;
+            }
+            case 1:
+            case 2: {
+                const rect_t area = anywhere();
+                const point_t by(below(3) ? 0 : below(40) - 20, below(60) - 30);
+                for (int i = 0; i < 5; ++i) {
+                    desk.scroll(area, by);
+                    line.show(copy_of(desk.picture));
+                }
+                break;
+            }
+            case 3:
+                line.settings.mode = mode(below(10));
+                line.coder.refresh(true);
+                break;
+            case 4:
+                line.settings.is_grey = !line.settings.is_grey;
+                break;
+            case 5:
+                desk = desk_t({200 + below(150), 130 + below(100)});
+                break;
+            default:
+                desk.write({below(desk.picture.width()), below(desk.picture.height())}, 1 + below(30));
+            }
+            line.show(copy_of(desk.picture));
+        }
+        EXPECT_TRUE(line.rest());
+        const surface_t fresh = shown_afresh(desk.picture, line.settings);
+        if (is_444)
+            EXPECT_EQ(wrong_pixels(line.seen(), fresh), 0u) << "life " << seed;
+        else // colours that have moved by an odd number of pixels were averaged with other neighbours
+            EXPECT_LE(mean_error(line.seen(), desk.picture), mean_error(fresh, desk.picture) * 1.05 + 0.01)
+                << "life " << seed;
+
+        const uint64_t bytes = line.bytes;
+        line.show(copy_of(desk.picture));
+        EXPECT_TRUE(line.rest());
+        EXPECT_EQ(line.bytes, bytes) << "a still screen costs nothing";
+    }
+}
+
+} // namespace
+} // namespace app

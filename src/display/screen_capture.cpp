@@ -1,0 +1,450 @@
+#include "display/screen_capture.h"
+
+#include <X11/Xlib.h>
+#include <xcb/damage.h>
+#include <xcb/shm.h>
+#include <xcb/xfixes.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "base/errors/call_logged.h"
+#include "base/errors/exception.h"
+#include "base/system/clocks.h"
+#include "base/threads/msg_loop.h"
+#include "display/shm_image.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint64_t frame_time_ms = 1000 / 60;
+constexpr uint64_t longest_pause_ms = 1000;                // between tries that fail
+constexpr int64_t small_area = 256 * 1024;                 // in pixels: not worth a question of its own
+constexpr rect_t everything(-32768, -32768, 32768, 32768); // farther than an X screen reaches
+
+template <class T>
+using answer_t = std::unique_ptr<T, decltype([](T* answer) { std::free(answer); })>; // of the X server
+
+// Marks the blocks that the rectangle touches, or removes their marks.
+void set_blocks(block_map_t& map, const rect_t& rect, bool on) {
+    rect_t part;
+    if (!rect_intersect(rect, rect_t(map.size()), &part))
+        return;
+    const int32_t first = part.left / block_size;
+    const int32_t end = (part.right - 1) / block_size + 1;
+    for (int32_t row = part.top / block_size; row * block_size < part.bottom; ++row)
+        std::fill(map.row(row) + first, map.row(row) + end, uint8_t{on});
+}
+
+// What to fetch for the marked blocks: a rectangle for each run of rows with marks. Where that is wide, it is
+// as wide as the picture, since the server can write such a one to its place.
+std::vector<rect_t> parts_to_fetch(const block_map_t& marked) {
+    std::vector<rect_t> parts;
+    const rect_t picture(marked.size());
+    for (uint32_t row = 0; row < marked.rows(); ++row) {
+        const uint32_t top = row;
+        uint32_t left = marked.columns(), right = 0;
+        for (; row < marked.rows() && marked.is_row_marked(row); ++row) {
+            for (uint32_t column = 0; column < marked.columns(); ++column) {
+                if (marked.row(row)[column]) {
+                    left = std::min(left, column);
+                    right = std::max(right, column + 1);
+                }
+            }
+        }
+        if (row == top)
+            continue;
+        if ((right - left) * 2 > marked.columns()) {
+            left = 0;
+            right = marked.columns();
+        }
+        rect_t part(left, top, right, row);
+        part = part * block_size;
+        rect_intersect(part, picture, &part);
+        parts.push_back(part);
+    }
+    return parts;
+}
+
+// The pictures of one monitor. Its buffers take turns: a reader may still have the last ones. Each knows in
+// which blocks it differs from the newest frame, and copies them from there; only what is pending comes from
+// the server.
+class monitor_capture_t {
+public:
+    monitor_capture_t(const monitor_t& monitor, callable_t<void()> demand_changed)
+        : name(monitor.name), producer(monitor.name, std::move(demand_changed)) {
+        move_to(monitor.rect);
+    }
+
+    void move_to(const rect_t& rect) {
+        if (rect.extent() != rect_.extent()) {
+            newest_ = nullptr;
+            buffers_.clear();
+            scratch_.reset();
+            pending_ = block_map_t(rect.extent());
+        }
+        rect_ = rect;
+        pending_.fill();
+    }
+
+    bool is_pending() const { return pending_.is_marked(); }
+    void add_all() { pending_.fill(); }
+    void add_damage(rect_t damage) { // on the screen
+        damage.offset_point(-rect_.top_left());
+        damage.inflate(2, 2, 2, 2); // some programs draw a little beyond what they report
+        set_blocks(pending_, damage, true);
+    }
+
+    // When this raises an exception, what is pending stays so.
+    void capture(xcb_connection_t* connection, xcb_window_t root, pixel_format_t format) {
+        if (!scratch_)
+            scratch_ = std::make_unique<shm_image_t>(connection, rect_.extent(), format);
+        buffer_t& buffer = free_buffer(connection, format);
+        surface_t& surface = buffer.image.surface();
+
+        // What else has changed in these parts comes along, and must be looked at, too.
+        const std::vector<rect_t> parts = parts_to_fetch(pending_);
+        block_map_t fetched(rect_.extent());
+        for (const rect_t& part : parts) {
+            const bool is_in_place = part.width() == rect_.width();
+            (is_in_place ? buffer.image : *scratch_).request(root, rect_.top_left(), part);
+            set_blocks(fetched, part, true);
+            set_blocks(buffer.stale, part, false);
+        }
+        if (newest_)
+            surface.copy_blocks(newest_->image.surface(), buffer.stale);
+        buffer.stale = fetched;
+        buffer.image.wait();
+        scratch_->wait();
+        for (const rect_t& part : parts) {
+            if (part.width() != rect_.width())
+                surface.copy_rect(scratch_->packed(part), rect_t(part.extent()), part.top_left());
+        }
+
+        const block_map_t& changed = producer.submit(surface, &fetched);
+        buffer.stale.clear();
+        pending_.clear();
+        if (changed.is_marked()) {
+            newest_ = &buffer;
+            for (const auto& other : buffers_) {
+                if (other.get() != newest_)
+                    other->stale.merge(changed);
+            }
+        }
+    }
+
+    const string_t name;
+    frame_producer_t producer;
+
+private:
+    struct buffer_t {
+        shm_image_t image;
+        block_map_t stale;
+    };
+
+    buffer_t& free_buffer(xcb_connection_t* connection, pixel_format_t format) {
+        const auto is_free = [](const auto& buffer) { return !buffer->image.surface().is_shared(); };
+        // Readers that were slow, or have gone, leave more of them than are needed.
+        constexpr int most_free = 2;
+        int count = 0;
+        std::erase_if(buffers_, [&](const auto& buffer) { return is_free(buffer) && ++count > most_free; });
+        const auto found = std::ranges::find_if(buffers_, is_free);
+        if (found != buffers_.end())
+            return **found;
+        buffers_.push_back(std::unique_ptr<buffer_t>(
+            new buffer_t{shm_image_t(connection, rect_.extent(), format), block_map_t(rect_.extent())}));
+        buffers_.back()->stale.fill();
+        return *buffers_.back();
+    }
+
+    rect_t rect_;
+    block_map_t pending_;                  // where the screen may differ from the newest frame
+    std::unique_ptr<shm_image_t> scratch_; // has no memory but where it was used
+    std::vector<std::unique_ptr<buffer_t>> buffers_;
+    buffer_t* newest_ = nullptr; // which the producer has, too: it is never free
+};
+
+} // namespace
+
+class screen_capture_t::worker_t final : public msg_loop_t {
+public:
+    explicit worker_t(screen_t& screen);
+    ~worker_t() override;
+
+    std::unique_ptr<frame_consumer_t> create_consumer(const string_t& name, callable_t<void()> notify);
+    void request_full();
+    void set_damage_use(bool on, bool is_widened);
+
+private:
+    void on_wait(bool begins) override;
+    bool read_events();
+    void update_layout();
+    void update_demand();
+    void proceed();
+    bool has_work() const;
+    void add_region(xcb_xfixes_fetch_region_cookie_t request, const rect_t& known);
+    void add_damage(rect_t rect);
+    bool capture();
+
+    const log_source_t log_{"capture"};
+    screen_t& screen_;
+    const std::unique_ptr<xcb_connection_t, decltype([](xcb_connection_t* c) { xcb_disconnect(c); })>
+        connection_;
+    fd_waitable_t readable_;
+    xcb_window_t root_ = 0;
+    pixel_format_t format_ = pixel_format_t::undefined;
+    bool has_damage_ = false; // the extension
+    uint8_t damage_event_ = 0;
+    xcb_damage_damage_t damage_ = 0;
+    xcb_xfixes_region_t region_ = 0;
+
+    // Only the thread itself touches what follows.
+    std::vector<std::unique_ptr<monitor_capture_t>> monitors_; // that have readers
+    bool is_using_damage_ = true;
+    bool is_widening_ = false;
+    rect_t damaged_; // around all that the X server has reported; it reports no more until that grows
+    uint64_t pause_ms_ = frame_time_ms;
+    uint64_t next_frame_ms_ = 0;
+};
+
+// The masks of the colours tell the format. There are others than these, but no desktop has them today.
+static pixel_format_t format_of(const xcb_setup_t* setup, const xcb_screen_t& screen) {
+    const std::span formats(xcb_setup_pixmap_formats(setup), xcb_setup_pixmap_formats_length(setup));
+    const auto found = std::ranges::find(formats, screen.root_depth, &xcb_format_t::depth);
+    if (found == formats.end() || found->bits_per_pixel != 32 ||
+        setup->image_byte_order != XCB_IMAGE_ORDER_LSB_FIRST)
+        return pixel_format_t::undefined;
+    for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem; xcb_depth_next(&depth)) {
+        for (const xcb_visualtype_t& visual :
+             std::span(xcb_depth_visuals(depth.data), xcb_depth_visuals_length(depth.data))) {
+            if (visual.visual_id != screen.root_visual || visual.green_mask != 0xff00)
+                continue;
+            if (visual.red_mask == 0xff0000 && visual.blue_mask == 0xff)
+                return pixel_format_t::x8r8g8b8;
+            if (visual.red_mask == 0xff && visual.blue_mask == 0xff0000)
+                return pixel_format_t::x8b8g8r8;
+        }
+    }
+    return pixel_format_t::undefined;
+}
+
+screen_capture_t::worker_t::worker_t(screen_t& screen)
+    : screen_(screen), connection_(xcb_connect(DisplayString(screen.x11().display()), nullptr)) {
+    xcb_connection_t* const connection = connection_.get();
+    if (xcb_connection_has_error(connection))
+        throw x11_exception_t("Could not open the X display for pictures.");
+    const xcb_setup_t* const setup = xcb_get_setup(connection);
+    for (auto found = xcb_setup_roots_iterator(setup); found.rem; xcb_screen_next(&found)) {
+        if (found.data->root == screen.x11().root_window())
+            format_ = format_of(setup, *found.data);
+    }
+    root_ = static_cast<xcb_window_t>(screen.x11().root_window());
+    if (format_ == pixel_format_t::undefined)
+        throw x11_exception_t("The screen's pixels have an unknown format.");
+
+    const answer_t<xcb_shm_query_version_reply_t> shm(
+        xcb_shm_query_version_reply(connection, xcb_shm_query_version(connection), nullptr));
+    if (!shm || std::pair(shm->major_version, shm->minor_version) < std::pair<uint16_t, uint16_t>(1, 2))
+        throw x11_exception_t("The X server has no MIT-SHM 1.2.");
+
+    const answer_t<xcb_xfixes_query_version_reply_t> fixes(
+        xcb_xfixes_query_version_reply(connection, xcb_xfixes_query_version(connection, 5, 0), nullptr));
+    const answer_t<xcb_damage_query_version_reply_t> damage(
+        xcb_damage_query_version_reply(connection, xcb_damage_query_version(connection, 1, 1), nullptr));
+    has_damage_ = fixes && damage;
+    if (has_damage_) {
+        damage_event_ = xcb_get_extension_data(connection, &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
+        damage_ = xcb_generate_id(connection);
+        region_ = xcb_generate_id(connection);
+        xcb_damage_create(connection, damage_, root_, XCB_DAMAGE_REPORT_LEVEL_BOUNDING_BOX);
+        xcb_xfixes_create_region(connection, region_, 0, nullptr);
+    } else {
+        log_write_l5(log_, "the X server doesn't report damage: the whole screen is compared for each frame");
+    }
+
+    readable_.set_fd(xcb_get_file_descriptor(connection));
+    watch_add(readable_, [this] {
+        if (read_events())
+            proceed();
+    });
+    start("capture");
+    screen_.add_listener({this, [this](const screen_layout_t&) { post({this, &worker_t::update_layout}); }});
+}
+
+screen_capture_t::worker_t::~worker_t() {
+    screen_.remove_listener(this);
+    stop();
+}
+
+std::unique_ptr<frame_consumer_t> screen_capture_t::worker_t::create_consumer(const string_t& name,
+                                                                              callable_t<void()> notify) {
+    std::unique_ptr<frame_consumer_t> consumer;
+    send([&] {
+        const screen_layout_t layout = screen_.layout();
+        const monitor_t* monitor = layout.find(name);
+        if (!monitor) {
+            log_write_l4(log_, "there is no monitor \"%S\"", name);
+            return;
+        }
+        auto found = std::ranges::find(monitors_, monitor->name, [](const auto& m) { return m->name; });
+        if (found == monitors_.end())
+            found = monitors_.insert(found,
+                                     std::make_unique<monitor_capture_t>(*monitor, callable_t<void()>([this] {
+                                         post({this, &worker_t::update_demand});
+                                     })));
+        consumer = (*found)->producer.create_consumer(std::move(notify));
+    });
+    return consumer;
+}
+
+void screen_capture_t::worker_t::request_full() {
+    post([this] {
+        for (const auto& monitor : monitors_)
+            monitor->add_all();
+        proceed();
+    });
+}
+
+void screen_capture_t::worker_t::set_damage_use(bool on, bool is_widened) {
+    post([this, on, is_widened] {
+        is_using_damage_ = on;
+        is_widening_ = is_widened;
+    });
+    request_full();
+}
+
+void screen_capture_t::worker_t::update_layout() {
+    const screen_layout_t layout = screen_.layout();
+    std::erase_if(monitors_, [&](const auto& monitor) { return !layout.find(monitor->name); });
+    for (const auto& monitor : monitors_)
+        monitor->move_to(layout.find(monitor->name)->rect);
+    next_frame_ms_ = 0;
+    proceed();
+}
+
+void screen_capture_t::worker_t::update_demand() {
+    std::erase_if(monitors_, [](const auto& monitor) { return !monitor->producer.is_used(); });
+    proceed();
+}
+
+// Whether there is new damage.
+bool screen_capture_t::worker_t::read_events() {
+    bool has_news = false;
+    while (const answer_t<xcb_generic_event_t> event{xcb_poll_for_event(connection_.get())}) {
+        if (event->response_type == 0) {
+            log_write_l5(log_, "X error %u", reinterpret_cast<xcb_generic_error_t*>(event.get())->error_code);
+        } else if (has_damage_ && (event->response_type & 0x7f) == damage_event_) {
+            const xcb_rectangle_t& area = reinterpret_cast<xcb_damage_notify_event_t*>(event.get())->area;
+            damaged_ = rect_union(damaged_, {point_t{area.x, area.y}, extent_t{area.width, area.height}});
+            has_news = true;
+        }
+    }
+    if (xcb_connection_has_error(connection_.get()))
+        end_without_x_server();
+    return has_news;
+}
+
+// Answers to requests bring events along, and then the connection has nothing to read any more.
+void screen_capture_t::worker_t::on_wait(bool begins) {
+    if (!begins)
+        return;
+    if (read_events())
+        post({this, &worker_t::proceed});
+    xcb_flush(connection_.get());
+}
+
+bool screen_capture_t::worker_t::has_work() const {
+    const bool is_all_in_doubt = damaged_.is_set() || !has_damage_ || !is_using_damage_;
+    return std::ranges::any_of(monitors_, [&](const auto& monitor) {
+        return (is_all_in_doubt || monitor->is_pending()) && monitor->producer.has_consumers();
+    });
+}
+
+// Captures now, or as soon as the last frame's time is over; then goes on for as long as there is work.
+void screen_capture_t::worker_t::proceed() {
+    if (has_work() && monotonic_ms() >= next_frame_ms_) {
+        const uint64_t start = monotonic_ms();
+        pause_ms_ = capture() ? frame_time_ms : std::min(pause_ms_ * 2, longest_pause_ms);
+        next_frame_ms_ = start + pause_ms_;
+    }
+    if (has_work())
+        set_periodic(static_cast<uint32_t>(std::max<int64_t>(next_frame_ms_ - monotonic_ms(), 1)),
+                     {this, &worker_t::proceed});
+    else
+        clear_periodic();
+}
+
+bool screen_capture_t::worker_t::capture() {
+    xcb_connection_t* const connection = connection_.get();
+    const bool is_asking = has_damage_ && is_using_damage_ && damaged_.is_set();
+    const rect_t reported = is_asking ? std::exchange(damaged_, {}) : rect_t();
+    xcb_xfixes_fetch_region_cookie_t region = {};
+    if (is_asking) { // what is drawn from now on is reported anew
+        xcb_damage_subtract(connection, damage_, XCB_NONE, region_);
+        region = xcb_xfixes_fetch_region(connection, region_);
+    }
+    // A small area is fetched without waiting for the single rectangles. They may lie outside, too: the next
+    // report is on its way then. In a large area there may be little between them.
+    const bool is_small = is_asking && int64_t{reported.width()} * reported.height() <= small_area;
+    if (!has_damage_ || !is_using_damage_)
+        add_damage(everything);
+    else if (is_small)
+        add_damage(reported);
+    else if (is_asking)
+        add_region(region, {});
+
+    bool is_complete = true;
+    for (const auto& monitor : monitors_) {
+        if (monitor->is_pending() && monitor->producer.has_consumers())
+            is_complete &= call_logged(log_, [&] { monitor->capture(connection, root_, format_); });
+    }
+    if (is_small)
+        add_region(region, reported);
+    return is_complete;
+}
+
+void screen_capture_t::worker_t::add_region(xcb_xfixes_fetch_region_cookie_t request, const rect_t& known) {
+    const answer_t<xcb_xfixes_fetch_region_reply_t> region(
+        xcb_xfixes_fetch_region_reply(connection_.get(), request, nullptr));
+    if (!region) {
+        add_damage(everything);
+        return;
+    }
+    for (const xcb_rectangle_t& found : std::span(xcb_xfixes_fetch_region_rectangles(region.get()),
+                                                  xcb_xfixes_fetch_region_rectangles_length(region.get()))) {
+        const rect_t rect(point_t{found.x, found.y}, extent_t{found.width, found.height});
+        if (!known.contains_rect(rect))
+            add_damage(rect);
+    }
+}
+
+// Also for monitors whose readers want no frames now: the server forgets what it has told.
+void screen_capture_t::worker_t::add_damage(rect_t rect) {
+    if (is_widening_)
+        rect.inflate(200, 200, 100, 100);
+    for (const auto& monitor : monitors_)
+        monitor->add_damage(rect);
+}
+
+screen_capture_t::screen_capture_t(screen_t& screen) : worker_(std::make_unique<worker_t>(screen)) {}
+
+screen_capture_t::~screen_capture_t() = default;
+
+std::unique_ptr<frame_consumer_t> screen_capture_t::create_consumer(const string_t& monitor,
+                                                                    callable_t<void()> notify) {
+    return worker_->create_consumer(monitor, std::move(notify));
+}
+
+void screen_capture_t::request_full() {
+    worker_->request_full();
+}
+
+void screen_capture_t::set_damage_use(bool on, bool is_widened) {
+    worker_->set_damage_use(on, is_widened);
+}
+
+} // namespace app

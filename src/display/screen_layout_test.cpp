@@ -1,0 +1,99 @@
+#include "display/screen_layout.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+#include "base/test_desktop.h"
+
+namespace app {
+namespace {
+
+std::vector<int32_t> lefts(const screen_layout_t& layout) {
+    std::vector<int32_t> result;
+    for (const monitor_t& monitor : layout.monitors())
+        result.push_back(monitor.rect.left);
+    return result;
+}
+
+TEST(screen_layout, lists_monitors_from_left_to_right_and_finds_them) {
+    const extent_t size{1920, 1080};
+    const screen_layout_t layout(
+        {{.name = "crtc_66", .rect = {point_t{1920, 0}, size}}, {.name = "crtc_65", .rect = rect_t(size)}});
+    EXPECT_THAT(lefts(layout), testing::ElementsAre(0, 1920));
+    EXPECT_EQ(layout.primary().name, "crtc_66") << "the server's first, where the desktop has none";
+    EXPECT_EQ(layout.index_of(""), 1u);
+    EXPECT_EQ(layout.index_of("crtc_65"), 0u);
+    EXPECT_EQ(layout.index_of("crtc_6"), 0u);
+    EXPECT_EQ(layout.find("crtc_6"), nullptr);
+    EXPECT_EQ(layout.find("")->name, "crtc_66");
+    EXPECT_EQ(layout.at(1)->name, "crtc_66");
+    EXPECT_EQ(layout.at(2), nullptr);
+}
+
+TEST(x_screen, follows_its_monitors) {
+    test_desktop_t desktop({1024, 768}, test_desktop_t::server_t::monitors);
+    x_dispatcher_t x11;
+    screen_t screen(x11);
+    std::atomic<size_t> told = 0;
+    screen.add_listener({&told, [&](const screen_layout_t& layout) { told = layout.monitors().size(); }});
+    EXPECT_EQ(told, 1u);
+    const string_t first = screen.layout().primary().name;
+
+    desktop.connect_monitor("DUMMY1", {"800x600"});
+    desktop.set_monitor("DUMMY1", "--mode 800x600 --left-of DUMMY0 --primary");
+    EXPECT_TRUE(eventually([&] { return told == 2 && lefts(screen.layout()) == std::vector{0, 800}; }));
+    EXPECT_TRUE(eventually([&] { return screen.layout().index_of(first) == 1; }));
+    EXPECT_TRUE(eventually([&] { return screen.layout().primary().name != first; }));
+
+    desktop.set_monitor("DUMMY1", "--off");
+    EXPECT_TRUE(eventually([&] { return told == 1; }));
+    screen.remove_listener(&told);
+}
+
+TEST(x_screen, gives_a_monitor_a_mode_that_fits_and_its_own_one_back) {
+    test_desktop_t desktop({1600, 1200}, test_desktop_t::server_t::monitors);
+    // The only mode that fits 1500 x 1000 exactly is another monitor's.
+    desktop.run({"xrandr",
+                 "--newmode",
+                 "1500x1000",
+                 "100",
+                 "1500",
+                 "1510",
+                 "1520",
+                 "1600",
+                 "1000",
+                 "1001",
+                 "1002",
+                 "1010"});
+    desktop.connect_monitor("DUMMY1", {"1500x1000"});
+    x_dispatcher_t x11;
+    const auto size = [&](const screen_t& screen) { return screen.layout().primary().rect.extent(); };
+    {
+        screen_t screen(x11);
+        const struct {
+            extent_t wanted, given;
+        } cases[] = {{{1280, 1024}, {1280, 1024}}, {{64, 64}, {1280, 1024}}, {{1500, 1000}, {1400, 900}}};
+        for (const auto& [wanted, given] : cases) {
+            EXPECT_TRUE(screen.fit_mode("", wanted));
+            EXPECT_TRUE(eventually([&] { return size(screen) == given; })) << wanted.width;
+        }
+        EXPECT_FALSE(screen.fit_mode("crtc_1", {1280, 1024}));
+        // As a desktop does that has adapted to the monitor: the old mode needs a larger screen again.
+        desktop.run({"xrandr", "--fb", "1400x900"});
+    }
+    EXPECT_EQ(size(screen_t(x11)), (extent_t{1600, 1200}));
+}
+
+TEST(x_screen, is_one_monitor_where_none_is_known) {
+    test_desktop_t desktop({1024, 768}, test_desktop_t::server_t::monitors);
+    desktop.set_monitor("DUMMY0", "--off");
+    x_dispatcher_t x11;
+    const screen_layout_t layout = screen_t(x11).layout();
+    EXPECT_TRUE(layout.is_single());
+    EXPECT_EQ(layout.primary().name, "crtc_0");
+    EXPECT_FALSE(layout.primary().rect.is_empty());
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,181 @@
+#include "display/screen_receiver.h"
+
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "base/errors/log.h"
+#include "display/picture_decoder.h"
+
+namespace app {
+
+namespace {
+
+// What a peer may have memory made for, in all its monitors together. A pixel takes 8 bytes.
+constexpr uint64_t most_pixels = 1u << 26;
+
+} // namespace
+
+struct screen_receiver_t::state_t {
+    state_t(worker_pool_t* pool, screen_receiver_listener_t& l, bool c)
+        : listener(l), can_reset(c), decoder(pool) {}
+
+    // Whether the record comes next in the stream. If not, something is missing, and the caller has nothing
+    // else to do with the record.
+    bool takes(uint8_t number) {
+        if (is_waiting)
+            return false;
+        const bool is_next = !can_reset || !next_number || number == *next_number;
+        if (!is_next || !gathered.empty()) {
+            log_write_l4(log, "a part of the stream is missing before number %u", number);
+            refuse();
+            if (is_waiting)
+                return false;
+        }
+        next_number = static_cast<uint8_t>(number + 1);
+        return true;
+    }
+
+    // Something can't be read, so what follows can't be either.
+    void refuse() {
+        gathered.clear();
+        if (!can_reset)
+            return;
+        is_waiting = true;
+        if (std::exchange(is_tried, true)) {
+            log_write_l4(log, "the picture can't be read after a reset, either");
+            return listener.on_broken();
+        }
+        log_write_l4(log, "asking for a reset");
+        listener.request_reset();
+    }
+
+    void show_frame();
+
+    const log_source_t log{"screen receiver"};
+    screen_receiver_listener_t& listener;
+    const bool can_reset;
+    picture_decoder_t decoder;
+    cursor_receiver_cache_t pointers;
+
+    std::optional<uint8_t> next_number;
+    bool is_waiting = false; // for a reset
+    bool is_tried = false;   // there was one, and no whole frame since
+
+    array_t<peer::monitor_info_t> monitors;
+    std::map<uint8_t, ref_ptr<remote_picture_t>> pictures;
+    std::optional<uint8_t> monitor;               // that frames are of
+    std::vector<ref_ptr<peer::batch_t>> gathered; // of a frame that isn't whole yet
+};
+
+screen_receiver_t::screen_receiver_t(worker_pool_t* pool, screen_receiver_listener_t& listener,
+                                     bool can_reset)
+    : state_(new state_t(pool, listener, can_reset)) {}
+screen_receiver_t::~screen_receiver_t() = default;
+
+void screen_receiver_t::handle(const ref_ptr<peer::stream_control_t>& record) {
+    constexpr uint8_t last_screen_stream = 1;
+    state_t& state = *state_;
+    if (record->stream > last_screen_stream)
+        return;
+    if (record->flags & peer::stream_control_t::reset) {
+        state.decoder.reset();
+        state.pointers.clear();
+        state.gathered.clear();
+        state.monitor = {};
+        state.is_waiting = false;
+        state.next_number = static_cast<uint8_t>(record->number + 1);
+    } else if (!state.takes(record->number)) {
+        return;
+    }
+    if (record->flags & (peer::stream_control_t::disable | peer::stream_control_t::enable))
+        state.listener.on_paused(record->flags & peer::stream_control_t::disable);
+}
+
+void screen_receiver_t::handle(const ref_ptr<peer::monitors_t>& record) {
+    state_t& state = *state_;
+    if (!state.takes(record->number))
+        return;
+    // The others may have got other indices.
+    if (!(state.monitors == record->monitors)) {
+        for (auto it = state.pictures.begin(); it != state.pictures.end();) {
+            const uint8_t index = it->first;
+            if (index == state.monitor) {
+                ++it;
+                continue;
+            }
+            it = state.pictures.erase(it);
+            state.listener.on_monitor(index, nullptr);
+        }
+    }
+    state.monitors = record->monitors;
+    state.listener.on_monitors(*record);
+}
+
+void screen_receiver_t::handle(const ref_ptr<peer::format_t>& record) {
+    state_t& state = *state_;
+    if (!state.takes(record->number))
+        return;
+    if (record->width == 0 || record->height == 0 || record->width > max_picture_side ||
+        record->height > max_picture_side || uint64_t{record->width} * record->height > most_pixels) {
+        log_write_l4(state.log, "a picture of %ux%u pixels", record->width, record->height);
+        return state.refuse();
+    }
+    const extent_t size = {static_cast<int32_t>(record->width), static_cast<int32_t>(record->height)};
+    state.monitor = record->monitor;
+    state.decoder.restart(size);
+    auto& picture = state.pictures[record->monitor];
+    if (picture && picture->size() == size)
+        return;
+
+    uint64_t pixels = uint64_t{record->width} * record->height;
+    for (const auto& [index, other] : state.pictures)
+        pixels += other && index != record->monitor ? static_cast<uint64_t>(other->size().width) *
+                                                          static_cast<uint64_t>(other->size().height)
+                                                    : 0;
+    for (auto& [index, other] : state.pictures) {
+        if (pixels > most_pixels && other && index != record->monitor) {
+            other = nullptr;
+            state.listener.on_monitor(index, nullptr);
+        }
+    }
+    picture = make_ref<remote_picture_t>(size);
+    state.listener.on_monitor(record->monitor, picture);
+}
+
+void screen_receiver_t::handle(const ref_ptr<peer::batch_t>& record) {
+    state_t& state = *state_;
+    const bool is_first = state.gathered.empty() || state.gathered.front()->number != record->number;
+    if (is_first && !state.takes(record->number))
+        return;
+    if (record->count == 0 || record->count > max_batches || state.monitor != record->monitor ||
+        (!is_first && state.gathered.front()->count != record->count)) {
+        log_write_l4(state.log, "batch %u of frame %u belongs to no picture", record->index, record->number);
+        return state.refuse();
+    }
+    state.gathered.push_back(record);
+    if (state.gathered.size() == record->count)
+        state.show_frame();
+}
+
+void screen_receiver_t::state_t::show_frame() {
+    const auto batches = std::exchange(gathered, {});
+    remote_picture_t& picture = *pictures[*monitor];
+    block_map_t drawn(picture.size());
+    if (!decoder.decode(batches, picture.shown(), picture.hidden(), drawn, !can_reset)) {
+        log_write_l4(log, "frame %u can't be read", batches.front()->number);
+        picture.discard(drawn);
+        return refuse();
+    }
+    picture.show(drawn);
+    is_tried = false;
+    listener.on_picture(*monitor);
+}
+
+void screen_receiver_t::handle(const ref_ptr<peer::cursor_t>& record) {
+    if (const auto shape = state_->pointers.unpack(*record))
+        state_->listener.on_pointer(shape);
+}
+
+} // namespace app

@@ -1,0 +1,354 @@
+#include "display/screen_sender.h"
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "base/system/clocks.h"
+#include "base/threads/msg_port.h"
+#include "base/threads/timers.h"
+
+namespace app {
+
+namespace {
+
+// What may wait to leave this process when a frame is begun. The line's own state comes by set_line_full.
+constexpr uint32_t most_pending_output = 64 * 1024;
+constexpr uint64_t output_retry_us = 5'000;
+// How often the last frame is taken again while something is left to send.
+constexpr uint64_t refine_us = 50'000;
+// After a failure, or when the monitor isn't there yet.
+constexpr uint64_t retry_us = 250'000;
+
+constexpr uint32_t plain_scale = 1'000'000;
+constexpr uint8_t no_monitor = 255;
+
+} // namespace
+
+class screen_sender_t::worker_t {
+public:
+    // What the other threads want. A step takes it all at once.
+    struct wanted_t {
+        coding_settings_t coding;
+        bool is_enabled = false;
+        bool is_line_full = false;
+        string_t monitor; // empty until the first step has found the primary one
+        std::optional<screen_layout_t> layout;
+        string_t active_monitor;
+        ref_ptr<cursor_shape_t> pointer;
+
+        // What is done once.
+        bool refreshes = false;
+        bool resets = false;
+        bool lists_monitors = false;
+        bool announces_monitor = false;
+        bool sends_pointer = false;
+    };
+
+    // The wanted one, or the primary one while that is gone.
+    static const monitor_t* monitor_of(const wanted_t& wanted) {
+        if (!wanted.layout)
+            return nullptr;
+        const monitor_t* const monitor = wanted.layout->find(wanted.monitor);
+        return monitor ? monitor : &wanted.layout->primary();
+    }
+
+    worker_t(worker_pool_t& pool, screen_output_t& output, open_monitor_t open)
+        : output_(output), open_(std::move(open)), coder_(&pool), port_(pool.workers()) {
+        port_.open();
+    }
+    ~worker_t() {
+        port_.close();
+        timer_.stop();
+        consumer_ = nullptr;
+    }
+
+    template <class Change>
+    void want(Change change) {
+        {
+            const std::lock_guard guard(mutex_);
+            change(wanted_);
+        }
+        wake();
+    }
+    template <class Read>
+    auto look(Read read) const {
+        const std::lock_guard guard(mutex_);
+        return read(wanted_, statistics_);
+    }
+
+private:
+    void wake() { // from any thread; the steps never overlap
+        if (wakes_++ == 0)
+            port_.post([this] { run(); });
+    }
+    void run() {
+        const uint32_t seen = wakes_;
+        try {
+            step();
+        } catch (const std::exception& error) { // the viewer may have half of a frame
+            log_write_l4(log_, "a frame isn't sent: %s", error.what());
+            const std::lock_guard guard(mutex_);
+            wanted_.resets = true;
+            timer_.start_once(retry_us);
+        }
+        if ((wakes_ -= seen) > 0)
+            port_.post([this] { run(); });
+    }
+
+    void step();
+    void send_news(const wanted_t& now);
+    bool find_monitor(const wanted_t& now);
+    void send_frame(const wanted_t& now);
+    template <class Record>
+    void send_numbered(Record&& record) {
+        record.number = number_++;
+        output_.send(record);
+    }
+
+    log_source_t log_{"screen sender"};
+    screen_output_t& output_;
+    const open_monitor_t open_;
+
+    mutable std::mutex mutex_; // guards:
+    wanted_t wanted_;
+    statistics_t statistics_;
+
+    // Only a step touches these.
+    picture_coder_t coder_;
+    cursor_sender_cache_t pointers_;
+    std::unique_ptr<frame_consumer_t> consumer_;
+    uint8_t monitor_index_ = 0;
+    uint8_t number_ = 0;
+    uint8_t pointer_number_ = 0;
+    bool is_paused_ = false; // as the viewer knows it
+    rate_counter_t frames_;
+
+    std::atomic<uint32_t> wakes_ = 0;
+    msg_port_t port_;
+    posix_timer_t timer_{[this] { wake(); }};
+};
+
+void screen_sender_t::worker_t::step() {
+    wanted_t now;
+    {
+        const std::lock_guard guard(mutex_);
+        now = wanted_;
+        wanted_.refreshes = wanted_.resets = wanted_.lists_monitors = wanted_.announces_monitor =
+            wanted_.sends_pointer = false;
+    }
+    send_news(now);
+    if (now.refreshes)
+        coder_.refresh(true);
+    if (!find_monitor(now))
+        return;
+    consumer_->want_frames(now.is_enabled); // also while the line is full: so the rates of change stay true
+    if (!now.is_enabled || now.is_line_full)
+        return;
+    if (output_.pending_output() > most_pending_output)
+        return timer_.start_once(output_retry_us);
+    send_frame(now);
+}
+
+void screen_sender_t::worker_t::send_news(const wanted_t& now) {
+    if (now.resets) {
+        peer::stream_control_t control;
+        control.flags = peer::stream_control_t::reset;
+        send_numbered(control);
+        coder_.reset();
+        pointers_.clear();
+    }
+    if (is_paused_ == now.is_enabled) {
+        is_paused_ = !now.is_enabled;
+        peer::stream_control_t control;
+        control.flags = is_paused_ ? peer::stream_control_t::disable : peer::stream_control_t::enable;
+        send_numbered(control);
+    }
+    if (now.layout && (now.lists_monitors || now.resets)) {
+        peer::monitors_t list;
+        for (const monitor_t& monitor : now.layout->monitors())
+            list.monitors.push({monitor.is_primary,
+                                monitor.rect.left,
+                                monitor.rect.top,
+                                monitor.rect.width(),
+                                monitor.rect.height(),
+                                plain_scale,
+                                plain_scale});
+        send_numbered(list);
+    }
+    if (now.layout && (now.announces_monitor || now.resets)) {
+        peer::monitor_t active;
+        const bool is_known = !now.active_monitor.is_empty() && now.layout->find(now.active_monitor);
+        active.index = static_cast<int8_t>(is_known ? now.layout->index_of(now.active_monitor) : no_monitor);
+        output_.send(active);
+    }
+    if (now.pointer && (now.sends_pointer || now.resets)) {
+        const auto record = pointers_.pack(*now.pointer);
+        record->number = pointer_number_++;
+        output_.send(*record);
+    }
+}
+
+// Has the consumer of the monitor ready.
+bool screen_sender_t::worker_t::find_monitor(const wanted_t& now) {
+    if (!now.layout || (!consumer_ && !now.is_enabled))
+        return false;
+    const monitor_t* const monitor = monitor_of(now);
+    if (now.monitor.is_empty()) {
+        const std::lock_guard guard(mutex_);
+        if (wanted_.monitor.is_empty())
+            wanted_.monitor = monitor->name;
+    }
+
+    const auto index = static_cast<uint8_t>(now.layout->index_of(monitor->name));
+    if (consumer_ && consumer_->is_live() && consumer_->name() == monitor->name) {
+        if (std::exchange(monitor_index_, index) != index)
+            coder_.restart();
+        return true;
+    }
+    log_write_l6(log_, "monitor %u, \"%s\"", index, monitor->name);
+    consumer_ = nullptr;
+    consumer_ = open_(monitor->name, [this] { wake(); });
+    monitor_index_ = index;
+    coder_.restart();
+    if (!consumer_)
+        timer_.start_once(retry_us); // its layout is older than ours, or newer
+    return consumer_ != nullptr;
+}
+
+void screen_sender_t::worker_t::send_frame(const wanted_t& now) {
+    const bool is_new = consumer_->fetch();
+    const surface_t& frame = consumer_->frame();
+    if (!frame.has_pixels())
+        return;
+    if (coder_.begin(frame, now.coding)) {
+        log_write_l6(log_, "%ix%i, %s", frame.width(), frame.height(), now.coding.mode.to_string());
+        peer::format_t format;
+        format.monitor = monitor_index_;
+        format.width = static_cast<uint32_t>(frame.width());
+        format.height = static_cast<uint32_t>(frame.height());
+        send_numbered(format);
+    }
+    if (!is_new && !coder_.has_more())
+        return;
+
+    const block_map_t nothing(frame.size());
+    const auto batches = coder_.code({frame,
+                                      is_new ? consumer_->changed() : nothing,
+                                      is_new ? consumer_->moved() : nothing,
+                                      consumer_->displacement(),
+                                      consumer_->change_rates()},
+                                     monotonic_ms());
+    for (const auto& batch : batches) {
+        batch->number = number_;
+        batch->monitor = monitor_index_;
+        output_.send(*batch);
+    }
+    if (!batches.empty()) {
+        ++number_;
+        const uint32_t rate = frames_.tick();
+        const std::lock_guard guard(mutex_);
+        statistics_ = {coder_.statistics(), rate};
+    }
+    if (coder_.has_more())
+        timer_.start_once(refine_us);
+}
+
+screen_sender_t::screen_sender_t(worker_pool_t& pool, screen_output_t& output, open_monitor_t open)
+    : worker_(new worker_t(pool, output, std::move(open))) {}
+screen_sender_t::~screen_sender_t() = default;
+
+void screen_sender_t::set_enabled(bool on) {
+    worker_->want([&](auto& wanted) { wanted.is_enabled = on; });
+}
+
+void screen_sender_t::set_layout(const screen_layout_t& layout) {
+    worker_->want([&](auto& wanted) {
+        wanted.lists_monitors |= wanted.layout != layout;
+        wanted.layout = layout;
+    });
+}
+
+void screen_sender_t::set_monitor(const string_t& name) {
+    worker_->want([&](auto& wanted) { wanted.monitor = name; });
+}
+
+bool screen_sender_t::choose_monitor(uint32_t index) {
+    bool is_there = false;
+    worker_->want([&](auto& wanted) {
+        const monitor_t* const monitor = wanted.layout ? wanted.layout->at(index) : nullptr;
+        is_there = monitor != nullptr;
+        if (monitor)
+            wanted.monitor = monitor->name;
+    });
+    return is_there;
+}
+
+monitor_t screen_sender_t::monitor() const {
+    return worker_->look([](const auto& wanted, const auto&) {
+        const monitor_t* const monitor = worker_t::monitor_of(wanted);
+        return monitor ? *monitor : monitor_t();
+    });
+}
+
+void screen_sender_t::set_line_full(bool on) {
+    worker_->want([&](auto& wanted) { wanted.is_line_full = on; });
+}
+
+void screen_sender_t::set_level(uint32_t level, bool at_once) {
+    worker_->want([&](auto& wanted) {
+        wanted.coding.mode = pixel_mode_t(level, wanted.coding.mode.subsampling());
+        wanted.refreshes |= at_once;
+    });
+}
+
+void screen_sender_t::set_lossless(bool on) {
+    worker_->want([&](auto& wanted) {
+        wanted.coding.mode =
+            pixel_mode_t(wanted.coding.mode.level(), on ? subsampling_t::yuv444 : subsampling_t::yuv420);
+    });
+}
+
+void screen_sender_t::set_vp8_quality(uint32_t quality) {
+    worker_->want([&](auto& wanted) { wanted.coding.vp8_quality = quality; });
+}
+
+void screen_sender_t::set_compression_level(int level) {
+    worker_->want([&](auto& wanted) { wanted.coding.compression_level = level; });
+}
+
+void screen_sender_t::set_uses(bool vp8, bool moves) {
+    worker_->want([&](auto& wanted) {
+        wanted.coding.uses_vp8 = vp8;
+        wanted.coding.uses_moves = moves;
+    });
+}
+
+void screen_sender_t::set_grey(bool on) {
+    worker_->want([&](auto& wanted) { wanted.coding.is_grey = on; });
+}
+
+void screen_sender_t::request_reset() {
+    worker_->want([](auto& wanted) { wanted.resets = true; });
+}
+
+void screen_sender_t::send_pointer(const ref_ptr<cursor_shape_t>& shape) {
+    worker_->want([&](auto& wanted) {
+        wanted.pointer = shape;
+        wanted.sends_pointer = true;
+    });
+}
+
+void screen_sender_t::announce_monitor(const string_t& name) {
+    worker_->want([&](auto& wanted) {
+        wanted.active_monitor = name;
+        wanted.announces_monitor = true;
+    });
+}
+
+screen_sender_t::statistics_t screen_sender_t::statistics() const {
+    return worker_->look([](const auto&, const auto& statistics) { return statistics; });
+}
+
+} // namespace app

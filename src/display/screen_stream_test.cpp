@@ -1,0 +1,404 @@
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "base/bytes/reader.h"
+#include "base/system/clocks.h"
+#include "base/test_desktop.h"
+#include "base/threads/test_support.h"
+#include "display/screen_capture.h"
+#include "display/screen_receiver.h"
+#include "display/screen_sender.h"
+#include "display/test_pictures.h"
+#include "protocol/registry.h"
+
+namespace app {
+namespace {
+
+// Two monitors without an X server: the test draws them.
+class desktop_t {
+public:
+    desktop_t() {
+        set_size(0, {300, 200});
+        set_size(1, {200, 150});
+    }
+
+    std::unique_ptr<frame_consumer_t> open(const string_t& name, callable_t<void()> notify) {
+        for (const auto& monitor : monitors_) {
+            if (monitor->name == name)
+                return monitor->producer.create_consumer(std::move(notify));
+        }
+        return nullptr;
+    }
+    screen_layout_t layout() const {
+        std::vector<monitor_t> monitors;
+        for (const auto& monitor : monitors_)
+            monitors.push_back(
+                {.name = monitor->name,
+                 .rect = rect_t({static_cast<int32_t>(monitors.size()) * 1000, 0}, monitor->picture.size())});
+        return screen_layout_t(std::move(monitors));
+    }
+    const surface_t& picture(size_t index) const { return monitors_[index]->picture; }
+
+    void set_size(size_t index, extent_t size) {
+        auto& monitor = monitors_[index];
+        if (!monitor)
+            monitor = std::make_unique<drawn_monitor_t>(string_t(index ? "second" : "first"));
+        monitor->picture = noise_surface(size, pixel_format_t::x8r8g8b8, random());
+        monitor->producer.submit(monitor->picture);
+    }
+    void draw(size_t index, const rect_t& area) {
+        drawn_monitor_t& monitor = *monitors_[index];
+        monitor.picture = copy_of(monitor.picture);
+        rect_t inside;
+        if (rect_intersect(area, rect_t(monitor.picture.size()), &inside))
+            draw_noise(monitor.picture, inside, random);
+        monitor.producer.submit(monitor.picture);
+    }
+
+    std::mt19937 random{1};
+
+private:
+    struct drawn_monitor_t {
+        explicit drawn_monitor_t(const string_t& n) : name(n), producer(n) {}
+        string_t name;
+        frame_producer_t producer;
+        surface_t picture;
+    };
+    std::array<std::unique_ptr<drawn_monitor_t>, 2> monitors_;
+};
+
+// The line between sender and viewer, and the viewer, who has a thread of his own.
+class viewer_t : public screen_output_t, screen_receiver_listener_t {
+public:
+    explicit viewer_t(worker_pool_t* pool = nullptr) : receiver_(pool, *this, true) {
+        records_.set<peer::monitors_t>();
+        records_.set<peer::format_t>();
+        records_.set<peer::batch_t>();
+        records_.set<peer::cursor_t>();
+        records_.set<peer::stream_control_t>();
+        records_.set<peer::monitor_t>();
+        thread_ = std::thread(&viewer_t::run, this);
+    }
+    ~viewer_t() override {
+        {
+            const std::lock_guard guard(mutex_);
+            is_ending_ = true;
+        }
+        changed_.notify_all();
+        thread_.join();
+    }
+
+    void send(const peer::record_t& record) override {
+        byte_fifo_t bytes;
+        byte_writer_be_t writer(bytes);
+        prot_write_typed(record, writer);
+        const std::lock_guard guard(mutex_);
+        ++sent;
+        line_.emplace_back(bytes.unread());
+        changed_.notify_all();
+    }
+    uint32_t pending_output() const override { return 0; }
+
+    // Whether what the viewer sees becomes this picture.
+    bool comes_to_see(uint8_t monitor, const surface_t& picture) {
+        std::unique_lock lock(mutex_);
+        return changed_.wait_for(
+            lock, std::chrono::seconds(30), [&] { return sees_under_lock(monitor, picture); });
+    }
+    bool sees(uint8_t monitor, const surface_t& picture) {
+        const std::lock_guard guard(mutex_);
+        return sees_under_lock(monitor, picture);
+    }
+    ref_ptr<cursor_shape_t> last_pointer() {
+        const std::lock_guard guard(mutex_);
+        return pointer_;
+    }
+
+    std::atomic<uint32_t> sent = 0;
+    std::atomic<uint32_t> damage_every = 0; // one record of so many is cut, changed or left out
+    std::atomic<uint32_t> resets = 0;
+    std::atomic<bool> is_broken = false;
+    callable_t<void()> on_reset_wanted;
+    std::atomic<int> monitor_count = 0;
+
+private:
+    bool sees_under_lock(uint8_t monitor, const surface_t& picture) {
+        const auto& seen = pictures_[monitor];
+        return line_.empty() && !is_busy_ && monitor_ == monitor && seen &&
+               equal_pixels(seen->shown(), picture);
+    }
+
+    void run() {
+        std::unique_lock lock(mutex_);
+        for (;;) {
+            changed_.wait(lock, [&] { return is_ending_ || !line_.empty(); });
+            if (is_ending_)
+                return;
+            blob_t bytes = line_.front();
+            line_.pop_front();
+            is_busy_ = true;
+            lock.unlock();
+            if (damage_every && random_() % damage_every == 0)
+                bytes = damaged(bytes);
+            byte_reader_be_t reader(bytes);
+            reader.share(bytes);
+            const ref_ptr<packet_t> record = bytes.is_empty() ? nullptr : records_.read(reader);
+            if (record)
+                receive(record);
+            lock.lock();
+            is_busy_ = false;
+            changed_.notify_all();
+        }
+    }
+    void receive(const ref_ptr<packet_t>& record) {
+        if (const auto monitors = packet_cast<peer::monitors_t>(record))
+            receiver_.handle(monitors);
+        if (const auto format = packet_cast<peer::format_t>(record))
+            receiver_.handle(format);
+        if (const auto batch = packet_cast<peer::batch_t>(record))
+            receiver_.handle(batch);
+        if (const auto cursor = packet_cast<peer::cursor_t>(record))
+            receiver_.handle(cursor);
+        if (const auto control = packet_cast<peer::stream_control_t>(record))
+            receiver_.handle(control);
+    }
+    blob_t damaged(const blob_t& bytes) {
+        const auto anywhere = [&] { return static_cast<uint32_t>(random_()) % bytes.size(); };
+        switch (random_() % 3) {
+        case 0:
+            return {};
+        case 1:
+            return bytes.slice(0, anywhere());
+        default:
+            const blob_t changed = blob_clone(bytes);
+            const_cast<uint8_t*>(changed.data())[anywhere()] ^= static_cast<uint8_t>(1 + random_() % 255);
+            return changed;
+        }
+    }
+
+    void on_monitors(const peer::monitors_t& monitors) override {
+        monitor_count = static_cast<int>(monitors.monitors.count());
+    }
+    void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override {
+        const std::lock_guard guard(mutex_);
+        pictures_[monitor] = picture;
+    }
+    void on_picture(uint8_t monitor) override {
+        const std::lock_guard guard(mutex_);
+        monitor_ = monitor;
+    }
+    void on_paused(bool) override {}
+    void on_pointer(const ref_ptr<cursor_shape_t>& shape) override {
+        const std::lock_guard guard(mutex_);
+        pointer_ = shape;
+    }
+    void request_reset() override {
+        ++resets;
+        on_reset_wanted();
+    }
+    void on_broken() override { is_broken = true; }
+
+    prot_registry_t records_;
+    screen_receiver_t receiver_;
+    std::minstd_rand random_;
+
+    std::mutex mutex_; // guards:
+    std::condition_variable changed_;
+    std::deque<blob_t> line_;
+    bool is_busy_ = false;
+    bool is_ending_ = false;
+    std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
+    int monitor_ = -1;
+    ref_ptr<cursor_shape_t> pointer_;
+
+    std::thread thread_;
+};
+
+class screen_stream : public testing::Test {
+protected:
+    screen_stream() {
+        log_set_file_path("/dev/null");
+        pool.start();
+        viewer.on_reset_wanted = [this] { sender.request_reset(); };
+        sender.set_level(9, true);
+        sender.set_lossless(true);
+    }
+    ~screen_stream() override { pool.stop(); }
+
+    worker_pool_t pool{3};
+    desktop_t desktop;
+    viewer_t viewer{&pool};
+    screen_sender_t sender{pool, viewer, [this](const string_t& name, callable_t<void()> notify) {
+                               return desktop.open(name, std::move(notify));
+                           }};
+};
+
+TEST_F(screen_stream, shows_what_is_on_the_monitor_that_was_chosen) {
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    EXPECT_EQ(viewer.monitor_count, 2);
+    EXPECT_EQ(sender.monitor().name, "first");
+
+    EXPECT_FALSE(sender.choose_monitor(2));
+    EXPECT_TRUE(sender.choose_monitor(1));
+    EXPECT_TRUE(viewer.comes_to_see(1, desktop.picture(1)));
+    desktop.draw(1, {10, 10, 90, 30});
+    EXPECT_TRUE(viewer.comes_to_see(1, desktop.picture(1)));
+    desktop.set_size(1, {333, 111});
+    EXPECT_TRUE(viewer.comes_to_see(1, desktop.picture(1)));
+
+    sender.choose_monitor(0);
+    EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    sender.set_enabled(false);
+}
+
+TEST_F(screen_stream, waits_for_the_line_and_then_sends_the_newest_frame) {
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    sender.set_line_full(true);
+    pool.broadcast([] {}); // a step that had begun may still send
+    const uint32_t sent = viewer.sent;
+    for (int i = 0; i < 50; ++i)
+        desktop.draw(0, {i, i, 100 + i, 50 + i});
+    EXPECT_LE(viewer.sent, sent + 1);
+    sender.set_line_full(false);
+    EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    EXPECT_LE(viewer.sent, sent + 5);
+}
+
+// How often the threads of the sender and the pool have gone to sleep. Those of the test, and of a sanitizer,
+// are named after the program.
+uint64_t count_sleeps() {
+    const auto name_of = [](const std::filesystem::path& task) {
+        std::string name;
+        std::getline(std::ifstream(task / "comm"), name);
+        return name;
+    };
+    const std::string own_name = name_of("/proc/self");
+    uint64_t count = 0;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+        if (name_of(task.path()) == own_name)
+            continue;
+        std::ifstream status(task.path() / "status");
+        for (std::string line; std::getline(status, line);) {
+            if (line.starts_with("voluntary_ctxt_switches:"))
+                count += std::stoull(line.substr(line.find(':') + 1));
+        }
+    }
+    return count;
+}
+
+TEST_F(screen_stream, wakes_no_thread_while_the_screen_stands_still) {
+    sender.set_lossless(false);
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    for (int i = 0; i < 40; ++i) { // a video, which gets sharp in the end
+        desktop.draw(0, {0, 0, 128, 64});
+        sleep_ms(30);
+    }
+    EXPECT_TRUE(eventually([] {
+        const uint64_t before = count_sleeps();
+        sleep_ms(300);
+        return count_sleeps() == before;
+    }));
+}
+
+// A real screen, from the program that draws it to the viewer.
+TEST_F(screen_stream, shows_a_terminal_and_the_pointer_over_it) {
+    test_desktop_t x({500, 300});
+    x_dispatcher_t x11;
+    screen_t screen(x11);
+    screen_capture_t capture(screen);
+    {
+        screen_sender_t real(pool, viewer, [&](const string_t& name, callable_t<void()> notify) {
+            return capture.create_consumer(name, std::move(notify));
+        });
+        viewer.on_reset_wanted = [&] { real.request_reset(); };
+        real.set_level(9, true);
+        real.set_lossless(true);
+        real.set_layout(screen.layout());
+        real.set_enabled(true);
+        const child_process_t terminal = x.start({"xterm", "-T", "terminal", "-e", "cat"});
+        x.move(x.wait_for_window("terminal").center());
+        x.type("Hello, is anybody there?");
+        const auto witness = capture.create_consumer("");
+        witness->want_frames(true);
+        EXPECT_TRUE(eventually([&] {
+            witness->fetch();
+            return witness->frame().has_pixels() && viewer.sees(0, witness->frame());
+        }));
+
+        const auto shape = capture_pointer(x11);
+        ASSERT_TRUE(shape->image.has_pixels());
+        x.run({"xsetroot", "-cursor_name", "watch"});
+        x.move({499, 299}); // beside the terminal
+        EXPECT_TRUE(eventually([&] { return capture_pointer(x11)->id != shape->id; }));
+        real.send_pointer(shape);
+        EXPECT_TRUE(eventually([&] {
+            const auto seen = viewer.last_pointer();
+            return seen && equal_pixels(seen->image, shape->image) && seen->hotspot == shape->hotspot;
+        }));
+    }
+    viewer.on_reset_wanted = [] {};
+}
+
+TEST_F(screen_stream, shows_the_right_picture_one_reset_after_any_damage) {
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    for (int life = 0; life < 30; ++life) {
+        viewer.damage_every = 5;
+        for (int i = 0; i < 10; ++i) {
+            const auto at = static_cast<int32_t>(desktop.random() % 200);
+            desktop.draw(0, {at, at / 2, at + 40, at / 2 + 40});
+            std::this_thread::yield();
+        }
+        viewer.damage_every = 0;
+        sender.request_reset(); // some damage can't be noticed
+        ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0))) << "life " << life;
+    }
+}
+
+TEST_F(screen_stream, sends_the_image_of_a_pointer_once) {
+    const auto shape_of = [](uint32_t seed) {
+        const auto shape = make_ref<cursor_shape_t>();
+        shape->image = noise_surface({24, 16}, pixel_format_t::x8r8g8b8, seed);
+        shape->id = shape->image.hash();
+        shape->hotspot = {3, static_cast<int32_t>(seed)};
+        return shape;
+    };
+    cursor_sender_cache_t sent;
+    cursor_receiver_cache_t known;
+    // The 65th makes room by the one that hasn't been used for longest: the second.
+    for (uint32_t i = 0; i < 64; ++i)
+        ASSERT_TRUE(known.unpack(*sent.pack(*shape_of(i))));
+    struct {
+        uint32_t shape;
+        bool has_image;
+    } const cases[] = {{0, false}, {64, true}, {0, false}, {1, true}, {63, false}};
+    for (const auto& [seed, has_image] : cases) {
+        const auto shape = shape_of(seed);
+        const auto record = sent.pack(*shape);
+        EXPECT_EQ(record->image.is_set(), has_image) << seed;
+        const auto seen = known.unpack(*record);
+        ASSERT_TRUE(seen);
+        EXPECT_TRUE(equal_pixels(seen->image, shape->image));
+        EXPECT_EQ(seen->hotspot, shape->hotspot);
+    }
+
+    const auto invisible = known.unpack(*sent.pack(cursor_shape_t()));
+    ASSERT_TRUE(invisible);
+    EXPECT_FALSE(invisible->image.has_pixels());
+
+    const auto hostile = sent.pack(*shape_of(100));
+    hostile->width = hostile->height = 65535;
+    EXPECT_FALSE(known.unpack(*hostile));
+}
+
+} // namespace
+} // namespace app
