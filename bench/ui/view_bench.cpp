@@ -1,0 +1,168 @@
+// A full-HD picture of which a line of text or everything has changed: the processor time until its
+// window shows it, ours and the X server's, beside that of plain GL calls, which upload the same pixels and
+// draw the same quad in a plain X window.
+
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+#include <ctime>
+#include <functional>
+
+#include "base/test_desktop.h"
+#include "display/view_port.h"
+#include "ui/toolkit/gl_area.h"
+#include "ui/toolkit/gtk_thread.h"
+#include "ui/toolkit/window.h"
+
+#include <epoxy/gl.h>
+#include <epoxy/glx.h>
+
+namespace {
+
+using namespace app;
+
+constexpr extent_t size = {1920, 1080};
+constexpr rect_t text_line(300, 402, 900, 418);
+constexpr rect_t whole_screen(size);
+
+struct windows_t {
+    test_desktop_t desktop{size};
+    gtk_thread_t thread;
+};
+windows_t& windows() {
+    static windows_t windows;
+    return windows;
+}
+
+double processor_time() { // of both processes, in seconds: other programs don't disturb it
+    double sum = 0;
+    clockid_t server = 0;
+    clock_getcpuclockid(windows().desktop.server_pid(), &server);
+    for (const clockid_t clock : {static_cast<clockid_t>(CLOCK_PROCESS_CPUTIME_ID), server}) {
+        timespec time = {};
+        clock_gettime(clock, &time);
+        sum += static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+    }
+    return sum;
+}
+
+void paint(surface_t& surface, const rect_t& rect) { // each time in another colour
+    static uint8_t color = 0;
+    ++color;
+    for (int32_t y = rect.top; y < rect.bottom; ++y)
+        std::memset(surface.pixel(rect.left, y), color, static_cast<size_t>(rect.width()) * 4);
+}
+
+void measure(benchmark::State& state, const std::function<void()>& prepare,
+             const std::function<void()>& show) {
+    for (int i = 0; i < 5; ++i) {
+        prepare();
+        show();
+    }
+    for (auto _ : state) {
+        prepare();
+        const double before = processor_time();
+        show();
+        state.SetIterationTime(processor_time() - before);
+    }
+}
+
+void draw_view(benchmark::State& state, const rect_t& changing) {
+    gtk_thread_t& thread = windows().thread;
+    gl_area_t area;
+    view_port_t view(area);
+    window_t window({.title = "view", .size = size, .has_border = false}, area);
+    bool is_drawn = false;
+    view.on_drawn([&] { is_drawn = true; });
+    const auto picture = make_ref<remote_picture_t>(size);
+    view.show_picture(0, picture);
+    window.show();
+    while (!is_drawn || area.size() != size)
+        thread.show_changes();
+
+    const auto prepare = [&] {
+        paint(picture->hidden(), changing);
+        block_map_t drawn(size);
+        for (int32_t y = changing.top / block_size; y * block_size < changing.bottom; ++y)
+            for (int32_t x = changing.left / block_size; x * block_size < changing.right; ++x)
+                drawn.row(static_cast<uint32_t>(y))[x] = 255;
+        picture->show(drawn);
+        thread.show_changes();
+        is_drawn = false;
+    };
+    measure(state, prepare, [&] {
+        area.redraw(); // at once: a session would leave 16 ms between two pictures
+        while (!is_drawn)
+            thread.show_changes();
+    });
+}
+
+void call_gl(benchmark::State& state, const rect_t& changing) {
+    Display* const display = XOpenDisplay(windows().desktop.display().c_str());
+    int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 8, GLX_GREEN_SIZE, 8, GLX_BLUE_SIZE, 8, None};
+    XVisualInfo* const visual = glXChooseVisual(display, 0, wanted);
+    XSetWindowAttributes attributes = {};
+    attributes.colormap = XCreateColormap(display, DefaultRootWindow(display), visual->visual, AllocNone);
+    attributes.override_redirect = True;
+    const Window window = XCreateWindow(display,
+                                        DefaultRootWindow(display),
+                                        0,
+                                        0,
+                                        size.width,
+                                        size.height,
+                                        0,
+                                        visual->depth,
+                                        InputOutput,
+                                        visual->visual,
+                                        CWColormap | CWOverrideRedirect | CWBorderPixel,
+                                        &attributes);
+    XMapWindow(display, window);
+    XSync(display, False);
+    const GLXContext context = glXCreateContext(display, visual, nullptr, True);
+    glXMakeCurrent(display, window, context);
+
+    GLuint texture;
+    glGenTextures(1, &texture);
+    glBindTexture(GL_TEXTURE_2D, texture);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_NEAREST);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
+    glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.width, size.height, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
+    glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
+    glEnable(GL_TEXTURE_2D);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, size.width);
+
+    surface_t picture(size, pixel_format_t::x8r8g8b8);
+    paint(picture, whole_screen);
+    measure(
+        state,
+        [&] { paint(picture, changing); },
+        [&] {
+            glTexSubImage2D(GL_TEXTURE_2D,
+                            0,
+                            changing.left,
+                            changing.top,
+                            changing.width(),
+                            changing.height(),
+                            GL_BGRA,
+                            GL_UNSIGNED_BYTE,
+                            picture.pixel(changing.left, changing.top));
+            glBegin(GL_QUADS);
+            for (const auto& [x, y] : {std::pair{0, 0}, {1, 0}, {1, 1}, {0, 1}}) {
+                glTexCoord2i(x, 1 - y);
+                glVertex2i(x * 2 - 1, y * 2 - 1);
+            }
+            glEnd();
+            glXSwapBuffers(display, window);
+        });
+    glXMakeCurrent(display, None, nullptr);
+    glXDestroyContext(display, context);
+    XFree(visual);
+    XCloseDisplay(display);
+}
+
+BENCHMARK_CAPTURE(draw_view, text, text_line)->Name("changed_line/ours")->Iterations(60)->UseManualTime();
+BENCHMARK_CAPTURE(call_gl, text, text_line)->Name("changed_line/plain")->Iterations(60)->UseManualTime();
+BENCHMARK_CAPTURE(draw_view, all, whole_screen)->Name("changed_screen/ours")->Iterations(60)->UseManualTime();
+BENCHMARK_CAPTURE(call_gl, all, whole_screen)->Name("changed_screen/plain")->Iterations(60)->UseManualTime();
+
+} // namespace

@@ -1,0 +1,205 @@
+#include "ui/toolkit/gl_area.h"
+
+#include "ui/toolkit/gl_library.h"
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/label.h"
+#include "ui/toolkit/paint.h"
+#include "ui/toolkit/pointer.h"
+
+namespace app {
+
+namespace {
+
+const log_source_t log("GL");
+
+constexpr std::chrono::milliseconds shortest_frame(16); // most screens show no more pictures
+
+constexpr int events = GDK_EXPOSURE_MASK | GDK_VISIBILITY_NOTIFY_MASK | GDK_POINTER_MOTION_MASK |
+                       GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK | GDK_SCROLL_MASK |
+                       GDK_KEY_PRESS_MASK | GDK_KEY_RELEASE_MASK | GDK_LEAVE_NOTIFY_MASK |
+                       GDK_FOCUS_CHANGE_MASK;
+
+point_t to_point(double x, double y) {
+    return {static_cast<int32_t>(x), static_cast<int32_t>(y)};
+}
+
+// Handlers are copied before they are called: the call may delete the area.
+template <class R, class... Args, class... Given>
+R answer(callable_t<R(Args...)> handler, const Given&... given) {
+    return handler ? handler(given...) : R();
+}
+
+} // namespace
+
+gl_area_t::gl_area_t() : container_t(gtk_event_box_new()) {
+    gtk_widget_set_can_focus(gtk(), TRUE);
+    gtk_widget_add_events(gtk(), events);
+    gtk_widget_set_app_paintable(gtk(), TRUE);
+
+    const gl_library_t& gl = gl_library();
+    constexpr int rgba = 0x8014;
+    has_gl_ = gl.config && gl.set_capability(gtk(), gl.config, nullptr, TRUE, rgba);
+    if (!has_gl_)
+        do_without(gl.error);
+    signals_t(this, gtk())
+        .connect<&gl_area_t::on_realize>("realize", true)
+        .connect<&gl_area_t::on_unrealize>("unrealize")
+        .connect<&gl_area_t::on_expose>("expose-event")
+        .connect<&gl_area_t::on_visibility>("visibility-notify-event")
+        .connect<&gl_area_t::on_motion_event>("motion-notify-event")
+        .connect<&gl_area_t::on_button_event>("button-press-event")
+        .connect<&gl_area_t::on_button_event>("button-release-event")
+        .connect<&gl_area_t::on_scroll>("scroll-event")
+        .connect<&gl_area_t::on_key_event>("key-press-event")
+        .connect<&gl_area_t::on_key_event>("key-release-event")
+        .connect<&gl_area_t::on_crossing>("leave-notify-event")
+        .connect<&gl_area_t::on_focus_event>("focus-in-event")
+        .connect<&gl_area_t::on_focus_event>("focus-out-event");
+}
+
+void gl_area_t::do_without(const string_t& reason) {
+    has_gl_ = false;
+    const string_t text = "Couldn't set GL mode.\n" + reason;
+    log_write_l4(log, "%S", text);
+    const auto [panel, grows] = take(column({.panel = {.is_backdrop = true}},
+                                            grow(centered(label(text, {.color = white, .align = 0.5})))));
+    gtk_container_add(GTK_CONTAINER(gtk()), panel);
+}
+
+extent_t gl_area_t::size() const {
+    GtkAllocation area;
+    gtk_widget_get_allocation(gtk(), &area);
+    return {area.width, area.height};
+}
+
+void gl_area_t::on_draw(callable_t<void(gl_painter_t&)> draw, callable_t<void()> presented) {
+    draw_ = std::move(draw);
+    presented_ = std::move(presented);
+}
+
+void gl_area_t::set_pointer(const ref_ptr<cursor_shape_t>& shape) {
+    pointer_ = shape;
+    if (GdkWindow* const window = gtk_widget_get_window(gtk()))
+        set_window_pointer(window, shape.get());
+}
+
+void gl_area_t::on_realize() {
+    GdkWindow* const window = gtk_widget_get_window(gtk());
+    gdk_window_set_back_pixmap(window, nullptr, FALSE); // else it flickers while its size changes
+    set_window_pointer(window, pointer_.get());
+    if (!has_gl_)
+        return;
+    gdk_error_trap_push(); // the server refuses where GL's driver is missing here
+    const bool has_context = gl_library().context_of(gtk());
+    gdk_flush();
+    if (gdk_error_trap_pop() || !has_context)
+        do_without("There is no GL driver.");
+}
+
+void gl_area_t::on_unrealize() {
+    painter_ = {};
+}
+
+void gl_area_t::request_draw() {
+    if (std::exchange(is_requested_, true))
+        return;
+    const auto wait =
+        std::chrono::ceil<std::chrono::milliseconds>(last_draw_ + shortest_frame - clock_t::now());
+    next_draw_.start(static_cast<uint32_t>(std::max<int64_t>(0, wait.count())));
+}
+
+void gl_area_t::on_time() {
+    next_draw_.stop();
+    is_requested_ = false;
+    // What can't be seen now is drawn when it can.
+    if (!gtk_widget_is_drawable(gtk()) || is_covered_)
+        return;
+    const GdkWindowState state = gdk_window_get_state(gtk_widget_get_window(gtk_widget_get_toplevel(gtk())));
+    if (!(state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)))
+        has_gl_ ? redraw() : answer(presented_); // what the area says is there already
+}
+
+bool gl_area_t::on_visibility(GdkEventVisibility* event) {
+    is_covered_ = event->state == GDK_VISIBILITY_FULLY_OBSCURED;
+    if (!is_covered_)
+        request_draw();
+    return false;
+}
+
+bool gl_area_t::on_expose(GdkEventExpose* /*event*/) {
+    if (!has_gl_)
+        return false; // GTK draws what the area says
+    const gl_library_t& gl = gl_library();
+    gl_library_t::drawable_t* const drawable = gl.drawable_of(gtk());
+    if (!draw_ || !gl.begin(drawable, gl.context_of(gtk())))
+        return true;
+    next_draw_.stop();
+    is_requested_ = false;
+    last_draw_ = clock_t::now();
+    if (!painter_)
+        painter_ = make_ref<gl_painter_t>();
+    call_logged(log, [this] { draw_(*painter_); });
+    gl.swap_buffers(drawable);
+    gl.end(drawable);
+    answer(presented_);
+    return true;
+}
+
+bool gl_area_t::on_motion_event(GdkEventMotion* event) {
+    answer(moved_, to_point(event->x, event->y));
+    return false;
+}
+
+bool gl_area_t::on_button_event(GdkEventButton* event) {
+    if (event->type != GDK_BUTTON_PRESS && event->type != GDK_BUTTON_RELEASE)
+        return true; // a double click, after its two clicks
+    const auto pressed = button_pressed_;
+    if (event->type == GDK_BUTTON_PRESS)
+        grab_focus();
+    return answer(pressed,
+                  area_button_t{.at = to_point(event->x, event->y),
+                                .button = event->button,
+                                .is_down = event->type == GDK_BUTTON_PRESS});
+}
+
+bool gl_area_t::on_scroll(GdkEventScroll* event) {
+    point_t steps;
+    switch (event->direction) {
+    case GDK_SCROLL_UP:
+        steps.y = -1;
+        break;
+    case GDK_SCROLL_DOWN:
+        steps.y = 1;
+        break;
+    case GDK_SCROLL_LEFT:
+        steps.x = -1;
+        break;
+    case GDK_SCROLL_RIGHT:
+        steps.x = 1;
+        break;
+    }
+    return answer(wheel_turned_, area_wheel_t{to_point(event->x, event->y), steps});
+}
+
+bool gl_area_t::on_key_event(GdkEventKey* event) {
+    return answer(key_pressed_,
+                  area_key_t{.keycode = event->hardware_keycode,
+                             .keyval = event->keyval,
+                             .modifiers = event->state,
+                             .group = event->group,
+                             .is_modifier = event->is_modifier != 0,
+                             .is_down = event->type == GDK_KEY_PRESS,
+                             .text = event->string ? event->string : ""});
+}
+
+bool gl_area_t::on_crossing(GdkEventCrossing* /*event*/) {
+    answer(left_);
+    return false;
+}
+
+bool gl_area_t::on_focus_event(GdkEventFocus* event) {
+    answer(focused_, event->in != 0);
+    return false;
+}
+
+} // namespace app
