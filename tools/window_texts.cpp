@@ -37,7 +37,9 @@ public:
         else if (GTK_IS_CELL_VIEW(widget))
             add_choice(widget, area);
 
-        if (GTK_IS_CONTAINER(widget)) {
+        // What lies behind such a box can't be clicked yet.
+        const bool is_shield = GTK_IS_EVENT_BOX(widget) && gtk_event_box_get_above_child(GTK_EVENT_BOX(widget));
+        if (GTK_IS_CONTAINER(widget) && !is_shield) {
             const std::pair<visitor_t*, const std::string*> data(this, &tooltip);
             const auto call = +[](GtkWidget* child, gpointer to) {
                 const auto* const self = static_cast<const std::pair<visitor_t*, const std::string*>*>(to);

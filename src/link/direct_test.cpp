@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include "link/test_node.h"
+#include "link/test_traffic.h"
+
+namespace vorlix {
+namespace {
+
+TEST(direct_connection, carries_packets_both_ways_and_ends_behind_the_last_one) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        bob.node.take_calls();
+        auto [caller, called] = session_t(alice.node, bob.node, bob.address());
+
+        send_text(*caller, "hello");
+        send_text(*called, "who is there?");
+        EXPECT_EQ(receive_text(*called), "hello");
+        EXPECT_EQ(receive_text(*caller), "who is there?");
+
+        const remote_t& remote = caller->remote();
+        EXPECT_EQ(remote.way, remote_t::way_t::direct);
+        EXPECT_EQ(remote.fingerprint, bob.node.client()->identity().fingerprint());
+        EXPECT_EQ(remote.address.to_string(), bob.address().to_string());
+        EXPECT_FALSE(remote.cipher.is_empty());
+        EXPECT_EQ(remote.id, 0u);
+        EXPECT_EQ(called->remote().fingerprint, alice.node.client()->identity().fingerprint());
+
+        for (int i = 0; i < 20; ++i) // more than a line takes at once
+            caller->write_packet(mixed_bytes(50000));
+        send_text(*caller, "goodbye");
+        caller = nullptr;
+        for (int i = 0; i < 20; ++i)
+            EXPECT_EQ(receive_text(*called).size(), 50000u);
+        EXPECT_EQ(receive_text(*called), "goodbye");
+        EXPECT_EQ(receive_text(*called), "ended: result_closed");
+    });
+}
+
+TEST(direct_connection, shares_its_line_with_others) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        bob.node.take_calls();
+        std::vector<session_t> sessions;
+        std::vector<std::unique_ptr<talker_t>> talkers;
+        std::vector<talker_t*> all;
+        for (int i = 0; i < 4; ++i) {
+            sessions.emplace_back(alice.node, bob.node, bob.address());
+            for (const auto& end : {sessions.back().caller, sessions.back().called})
+                all.push_back(talkers.emplace_back(std::make_unique<talker_t>(end, 300)).get());
+        }
+        EXPECT_EQ(sessions[0].called->remote().address.to_string(),
+                  sessions[3].called->remote().address.to_string());
+
+        // The end of one in full traffic doesn't disturb the rest.
+        all[0]->leave();
+        sessions[0].caller = nullptr;
+        all.erase(all.begin());
+        EXPECT_TRUE(talk(all));
+        EXPECT_TRUE(all[0]->has_ended());
+        for (talker_t* const talker : all)
+            EXPECT_TRUE(talker == all[0] || talker->is_complete());
+    });
+}
+
+TEST(direct_connection, tells_why_it_fails) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        const auto result_of = [&](const endpoint_t& who) {
+            return std::string(wait_for_connection(*call(alice.node, who)).to_string().view());
+        };
+        EXPECT_EQ(result_of({loopback, 1}), "errno_111");
+        EXPECT_EQ(result_of(endpoint_t("no-such-host.invalid:1")), "vorlix_no_dns_entry");
+        EXPECT_EQ(result_of({}), "result_invalid_address");
+        EXPECT_EQ(result_of(endpoint_t("123456789")), "result_relay_offline");
+        EXPECT_EQ(result_of(bob.address()), "vorlix_client_offline"); // it takes no calls
+
+        const test_listener_t stranger; // who speaks, but not TLS
+        const auto connection = call(alice.node, {loopback, stranger.port});
+        const auto socket = stranger.accept();
+        EXPECT_EQ(stream_write_all(*socket, mixed_bytes(1000), enough_time), result_success);
+        EXPECT_NE(wait_for_connection(*connection), result_success);
+
+        const auto late = make_ref<connection_t>(bob.node);
+        late->accept(1);
+        EXPECT_EQ(wait_for_connection(*late), result_invalid_state);
+    });
+}
+
+TEST(direct_connection, holds_the_sender_back_while_nobody_reads) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        bob.node.take_calls();
+        auto [caller, called] = session_t(alice.node, bob.node, bob.address());
+        expect_flow_control(caller, called);
+    });
+}
+
+// The service restarts its listener, and tells at which port it is now.
+TEST(node, listens_at_the_first_free_port) {
+    run_in_fiber([] {
+        test_node_t alice;
+        const uint16_t taken = alice.node.listen_port();
+        test_node_t bob("kl.vorlix.listen_port=" + std::to_string(taken));
+        EXPECT_GT(bob.node.listen_port(), taken);
+        EXPECT_LT(bob.node.listen_port(), taken + 10);
+
+        bob.node.add_port_observer(ref_ptr(&fiber::calling_fiber()));
+        const auto next_port = [&] {
+            const auto got = fiber::fiber_wait_for<vorlix_node::port_msg_t>(bob.node, enough_time);
+            return got.message ? got.as<vorlix_node::port_msg_t>()->port : -1;
+        };
+        EXPECT_EQ(next_port(), bob.node.listen_port());
+        bob.computer.set("kl.vorlix.listen_socket", "0");
+        EXPECT_EQ(next_port(), 0);
+        EXPECT_EQ(wait_for_connection(*call(alice.node, {loopback, uint16_t(taken + 1)})).to_string(),
+                  "errno_111");
+        bob.computer.set("kl.vorlix.listen_socket", "2");
+        EXPECT_GT(next_port(), taken);
+
+        bob.node.suspend();
+        EXPECT_EQ(next_port(), 0);
+        bob.node.resume();
+        EXPECT_GT(next_port(), taken);
+    });
+}
+
+} // namespace
+} // namespace vorlix

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+
+#include "actor/fiber.h"
+#include "base/containers/callable.h"
+#include "net/tcp_socket.h"
+
+namespace vorlix {
+
+inline constexpr uint16_t usual_port = 7070; // at which computers listen
+
+// Takes connections at a port of this computer, for as long as it lives, on a fiber of its own.
+class listener_t {
+public:
+    // For each connection, on a child of that fiber.
+    using accepted_t = callable_t<void(ref_ptr<tcp_socket_t>)>;
+
+    // At the first free port of so many. on_port hears of it, and of 0 when the listener ends.
+    listener_t(uint16_t port, uint16_t attempts, accepted_t on_accept, callable_t<void(uint16_t)> on_port);
+    // At the port of a connection, beside it.
+    listener_t(uint16_t shared_port, accepted_t on_accept);
+    ~listener_t();
+    listener_t(const listener_t&) = delete;
+    listener_t& operator=(const listener_t&) = delete;
+
+    uint16_t port() const { return port_; } // 0 while there is none
+
+private:
+    void run(uint16_t port, uint16_t attempts, bool is_shared);
+
+    log_source_t log_{"listener"};
+    const accepted_t on_accept_;
+    const callable_t<void(uint16_t)> on_port_;
+    uint16_t port_ = 0;
+    const ref_ptr<fiber::fiber_t> fiber_;
+};
+
+} // namespace vorlix

@@ -1,0 +1,131 @@
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <atomic>
+#include <fstream>
+
+#include "link/test_node.h"
+#include "link/test_traffic.h"
+#include "net/test_network.h"
+#include "relay/test_relay.h"
+
+namespace vorlix {
+namespace {
+
+// Two homes with a router each, and the internet between them, where a relay is:
+//
+//   anna ── her router ── relay ── his router ── ben
+class homes_t {
+public:
+    // What the routers do with outgoing connections, and with packets that belong to none.
+    homes_t(const std::string& masquerade, const std::string& strangers) {
+        test_machine_t::join(anna, "192.168.1.2", her_router_, "192.168.1.1");
+        test_machine_t::join(her_router_, "10.1.0.2", internet, "10.1.0.1");
+        test_machine_t::join(internet, "10.2.0.1", his_router_, "10.2.0.2");
+        test_machine_t::join(his_router_, "192.168.2.1", ben, "192.168.2.2");
+        shell(internet, "sysctl -wq net.ipv4.ip_forward=1");
+        shell(anna, "ip route add default via 192.168.1.1");
+        shell(ben, "ip route add default via 192.168.2.1");
+        for (const auto& [router, outside] :
+             {std::pair(&her_router_, "10.1.0"), std::pair(&his_router_, "10.2.0")}) {
+            const std::string own = std::string(outside) + ".2";
+            shell(*router,
+                  "sysctl -wq net.ipv4.ip_forward=1 && ip route add default via " + std::string(outside) +
+                      ".1 && nft 'table ip router { chain out { type nat hook postrouting priority 100; "
+                      "ip saddr 192.168.0.0/16 " +
+                      masquerade + "; }; chain in { type filter hook input priority 0; ip daddr " + own +
+                      " ct state new " + strangers + "; }; }'");
+        }
+        relay_.emplace(internet.run([] {
+            relay_process_t relay("/tmp/relay", {"10.1.0.1:6568"});
+            write_file("/tmp/settings.new", relay.settings());
+            std::filesystem::rename("/tmp/settings.new", "/tmp/settings");
+            pause();
+        }));
+        while (!std::filesystem::exists(internet.file("/tmp/settings")))
+            usleep(10000);
+        settings = read_file(internet.file("/tmp/settings"));
+    }
+
+    void stop_relay() { relay_.reset(); }
+
+    const test_machine_t anna, ben, internet;
+    std::string settings;
+
+private:
+    static void shell(const test_machine_t& machine, const std::string& commands) {
+        EXPECT_EQ(machine.output("(" + commands + ") 2>&1"), "") << commands;
+    }
+
+    const test_machine_t her_router_, his_router_;
+    std::optional<child_process_t> relay_;
+};
+
+// What both ends' processes share.
+struct common_t {
+    std::atomic<uint32_t> id = 0; // of the one who is called
+    std::atomic<uint32_t> moved = 0;
+    std::atomic<uint32_t> last_round = UINT32_MAX;
+
+    static common_t& make() {
+        void* const memory =
+            mmap(nullptr, sizeof(common_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+        return *new (memory) common_t;
+    }
+};
+
+// Full traffic, until both ends have moved, or long enough when they can't.
+void talk_in_rounds(common_t& common, connection_ptr_t connection, bool is_caller, uint32_t max_rounds) {
+    talker_t talker(std::move(connection), 0);
+    bool has_moved = false;
+    for (uint32_t round = 1; round <= common.last_round; ++round) {
+        if (is_caller && (common.moved == 2 || round == max_rounds))
+            common.last_round = round;
+        talker.send_more(50);
+        ASSERT_TRUE(talk({&talker}));
+        ASSERT_TRUE(talker.is_complete());
+        if (talker.moves() > 0 && !std::exchange(has_moved, true))
+            ++common.moved;
+    }
+}
+
+void call_through_routers(const char* masquerade, const char* strangers, uint32_t max_rounds, bool moves) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root";
+    const homes_t homes(masquerade, strangers);
+    common_t& common = common_t::make();
+    child_process_t ben = homes.ben.run([&] {
+        run_in_fiber([&] {
+            test_node_t node(homes.settings);
+            ASSERT_TRUE(comes_true([&] { return node.node.client()->id() != 0; }));
+            node.node.take_calls();
+            common.id = node.node.client()->id();
+            talk_in_rounds(common, accept(node.node), false, max_rounds);
+        });
+    });
+    child_process_t anna = homes.anna.run([&] {
+        run_in_fiber([&] {
+            test_node_t node(homes.settings);
+            ASSERT_TRUE(comes_true([&] {
+                return common.id != 0 && node.node.client()->state() == packet_client_t::state_t::connected;
+            }));
+            const auto connection = call(node.node, {endpoint_kind_t::id, common.id.load()});
+            ASSERT_EQ(wait_for_connection(*connection), result_success);
+            talk_in_rounds(common, connection, true, max_rounds);
+        });
+    });
+    EXPECT_EQ(anna.wait(), 0);
+    std::cout << read_file(homes.ben.file("/tmp/log"));
+    EXPECT_EQ(ben.wait(), 0);
+    EXPECT_EQ(common.moved, moves ? 2u : 0u);
+}
+
+TEST(behind_two_routers, a_session_moves_where_they_drop_unknown_packets) {
+    call_through_routers("masquerade", "drop", 1000, true);
+}
+TEST(behind_two_routers, a_session_stays_with_the_relay_where_no_port_can_be_punched) {
+    call_through_routers("masquerade random", "drop", 8, false);
+}
+
+} // namespace
+} // namespace vorlix
