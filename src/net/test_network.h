@@ -146,6 +146,10 @@ inline int test_machine_t::lay_out(int ready) const {
         touch etc/resolv.conf
         chmod 755 . && chmod 1777 tmp && chmod 700 home/* root run/user/*
         chown 1001:1001 home/anna run/user/1001 && chown 1002:1002 home/ben
+        # The programs that the test starts, if they lie in one of these folders.
+        build=$(readlink /proc/$PPID/exe)
+        until [ -e "$build/CMakeCache.txt" ] || [ -z "$build" ]; do build=${build%/*}; done
+        if [ "$build" ]; then mkdir -p ".$build" && mount --bind "$build" ".$build" || exit 1; fi
         for folder in var/log run root home etc tmp; do mount --rbind $folder /$folder || exit 1; done)";
     if (unshare(CLONE_NEWNET | CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS) != 0 ||
         std::system(script.c_str()) != 0 || write(ready, "", 1) != 1)
