@@ -88,6 +88,7 @@ public:
     enum class server_t {
         plain,    // one screen, whose size stays
         monitors, // RandR has 16 monitors, of which the first is connected
+        devices,  // the same, with a "mouse" and a "keyboard", whose sockets have these names in path()
     };
     explicit test_desktop_t(extent_t size = {1280, 800}, server_t server = server_t::plain);
     ~test_desktop_t();
@@ -166,6 +167,17 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server) {
     if (server == server_t::plain) {
         arguments = {"Xvfb", "-screen", "0", width + "x" + height + "x24"};
     } else {
+        std::string devices;
+        if (server == server_t::devices) {
+            std::string layout = "Section \"ServerLayout\"\nIdentifier \"layout\"\nScreen \"screen\"\n";
+            for (const std::string name : {"mouse", "keyboard"}) {
+                devices += "Section \"InputDevice\"\nIdentifier \"" + name + "\"\nDriver \"inputtest\"\n" +
+                           "Option \"DeviceType\" \"" + (name == "mouse" ? "Pointer" : "Keyboard") +
+                           "\"\nOption \"SocketPath\" \"" + path(name.c_str()) + "\"\nEndSection\n";
+                layout += "InputDevice \"" + name + "\"\n";
+            }
+            devices += layout + "EndSection\n";
+        }
         write_file(path("xorg.conf"),
                    R"(
             Section "ServerFlags"
@@ -192,7 +204,8 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server) {
                        width + "x" + height + R"("
                     Virtual 7680 4320
                 EndSubSection
-            EndSection)");
+            EndSection
+)" + devices);
         arguments = {"/usr/lib/xorg/Xorg",
                      "-config",
                      path("xorg.conf"),

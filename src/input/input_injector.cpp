@@ -1,0 +1,375 @@
+#include "input/input_injector.h"
+
+#include <X11/XKBlib.h>
+#include <X11/extensions/XTest.h>
+#include <xkbcommon/xkbcommon.h>
+
+#include <algorithm>
+#include <span>
+
+#include "input/input_devices.h"
+#include "input/key_codes.h"
+
+namespace app {
+
+using op_t = peer::key_t::op_t;
+
+input_injector_t::input_injector_t(x_dispatcher_t& x11) : x11_(x11) {
+    x11_.send([this] {
+        for (const input_device_t& device : input_devices(x11_)) {
+            if (device.is_injected)
+                release_device(x11_, device.id);
+        }
+        set_repetition(false);
+        spare_keys_ = std::make_unique<spare_keys_t>(x11_);
+        map_ = std::make_unique<keyboard_map_t>(x11_);
+    });
+}
+
+input_injector_t::~input_injector_t() {
+    x11_.send([this] {
+        map_.reset();
+        spare_keys_.reset();
+        set_repetition(true);
+        XSync(x11_.display(), False);
+    });
+}
+
+// The viewers' keys repeat at the viewers'. X would repeat one whose release the line holds up. Real
+// keyboards keep what their user has chosen; a change for the core keyboard reaches them all.
+void input_injector_t::set_repetition(bool is_last) {
+    Display* const display = x11_.display();
+    struct keyboard_t {
+        uint32_t id;
+        bool repeats;
+    };
+    std::vector<keyboard_t> real;
+    for (const input_device_t& device : input_devices(x11_)) {
+        if (device.is_injected || !device.is_keyboard)
+            continue;
+        if (XkbDescPtr controls = XkbGetMap(display, 0, device.id)) {
+            if (XkbGetControls(display, XkbRepeatKeysMask, controls) == Success)
+                real.push_back({device.id, (controls->ctrls->enabled_ctrls & XkbRepeatKeysMask) != 0});
+            XkbFreeKeyboard(controls, 0, True);
+        }
+    }
+    const bool repeats = is_last && (real.empty() || std::ranges::any_of(real, &keyboard_t::repeats));
+    XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbRepeatKeysMask, repeats ? XkbRepeatKeysMask : 0);
+    for (const keyboard_t& keyboard : real)
+        XkbChangeEnabledControls(
+            display, keyboard.id, XkbRepeatKeysMask, keyboard.repeats ? XkbRepeatKeysMask : 0);
+}
+
+// Keys
+
+input_injector_t::state_t input_injector_t::state() const {
+    XkbStateRec state{};
+    XkbGetState(x11_.display(), XkbUseCoreKbd, &state);
+    return {state.mods, state.locked_mods, state.group, state.locked_group};
+}
+
+void input_injector_t::refresh_keymap() {
+    if (!map_->is_stale())
+        return;
+    spare_keys_->clear(); // or their characters would count as real keys
+    map_->read();
+    spare_keys_->set_keycodes(map_->free_keycodes());
+}
+
+bool input_injector_t::is_down(uint8_t keycode) const {
+    return std::ranges::find(keys_, keycode, &held_key_t::keycode) != keys_.end();
+}
+
+void input_injector_t::play(uint8_t keycode, bool is_down) {
+    XTestFakeKeyEvent(x11_.display(), keycode, is_down, 0);
+}
+
+void input_injector_t::press(const void* viewer, const typed_key_t& key, uint8_t keycode) {
+    if (!is_down(keycode)) {
+        play(keycode, true);
+    } else if (!map_->modifiers_of(keycode)) { // somebody holds it: it types again
+        play(keycode, false);
+        play(keycode, true);
+    }
+    const bool is_held = std::ranges::any_of(keys_, [&](const held_key_t& held) {
+        return held.viewer == viewer && held.keycode == keycode && held.key.key == key.key &&
+               held.key.character == key.character;
+    });
+    if (!is_held)
+        keys_.push_back({viewer, key, keycode});
+}
+
+// In the active group, or in another one that is switched to for as long as it takes.
+std::optional<keyboard_map_t::way_t> input_injector_t::find_way(char32_t character,
+                                                                const state_t& state) const {
+    const auto find = [&](uint8_t group) {
+        return map_->find(character, group, state.modifiers, map_->shortcuts());
+    };
+    auto way = find(state.group);
+    if (state.modifiers & map_->shortcuts())
+        return way;
+    for (uint8_t group = 0; !way && group < map_->group_count(); ++group)
+        way = find(group);
+    return way;
+}
+
+// Presses and releases modifiers, so that exactly the wanted ones of those are on that the key looks at.
+void input_injector_t::press_with(const keyboard_map_t::way_t& way, const state_t& state,
+                                  const callable_t<void()>& press) {
+    const auto changes = static_cast<uint8_t>((state.modifiers ^ way.wanted) & way.looks_at);
+    std::vector<uint8_t> pressed, released;
+    uint8_t locks = 0; // changed without a key: lock keys would toggle, and there may be none
+    for (uint8_t bit = ShiftMask; bit; bit = static_cast<uint8_t>(bit << 1)) {
+        if (!(changes & bit))
+            continue;
+        if (const uint8_t key = map_->key_of_modifier(bit); way.wanted & bit && key) {
+            pressed.push_back(key);
+        } else if (way.wanted & bit || state.locked_modifiers & bit) {
+            locks |= bit;
+        }
+        for (const held_key_t& held : keys_) {
+            if (!(way.wanted & bit) && map_->modifiers_of(held.keycode) & bit &&
+                std::ranges::count(released, held.keycode) == 0)
+                released.push_back(held.keycode);
+        }
+    }
+
+    Display* const display = x11_.display();
+    if (way.group != state.group)
+        XkbLockGroup(display, XkbUseCoreKbd, way.group);
+    if (locks)
+        XkbLockModifiers(display, XkbUseCoreKbd, locks, way.wanted);
+    for (const uint8_t key : released)
+        play(key, false);
+    for (const uint8_t key : pressed)
+        play(key, true);
+    press();
+    for (const uint8_t key : pressed)
+        play(key, false);
+    for (const uint8_t key : released)
+        play(key, true);
+    if (locks)
+        XkbLockModifiers(display, XkbUseCoreKbd, locks, state.locked_modifiers);
+    if (way.group != state.group)
+        XkbLockGroup(display, XkbUseCoreKbd, state.locked_group);
+}
+
+input_injector_t::outcome_t input_injector_t::press_key(const void* viewer, const typed_key_t& key) {
+    if (has_protected_focus())
+        return outcome_t::refused;
+    refresh_keymap();
+
+    // One key of a viewer can't be down twice: with another character, its release has been lost.
+    const auto same = std::ranges::find_if(keys_, [&](const held_key_t& held) {
+        return held.viewer == viewer && held.key.key == key.key && key.key &&
+               held.key.character != key.character;
+    });
+    if (same != keys_.end())
+        release_key(viewer, same->key);
+
+    const uint8_t own_keycode = key_code_to_x_keycode(key.key);
+    if (key.op == op_t::key) {
+        if (!own_keycode) {
+            log_write_l5(log_, "no key is %s", key_code_name(key.key));
+            return outcome_t::refused;
+        }
+        if (key.key == KC_RALT) // AltGr comes as both from some keyboards
+            release_key(viewer, {.key = KC_LCTRL});
+        press(viewer, key, own_keycode);
+        return outcome_t::done;
+    }
+
+    const state_t now = state();
+    std::optional<keyboard_map_t::way_t> way = find_way(key.character, now);
+    if (!way && now.modifiers & map_->shortcuts() && own_keycode) {
+        press(viewer, key, own_keycode); // Control+C in another alphabet
+        return outcome_t::done;
+    }
+    if (!way) {
+        const uint32_t keysym = xkb_utf32_to_keysym(key.character);
+        std::vector<uint8_t> down;
+        for (const held_key_t& held : keys_)
+            down.push_back(held.keycode);
+        const spare_keys_t::found_t found =
+            keysym ? spare_keys_->take(keysym, down) : spare_keys_t::found_t();
+        if (found.wait_us) {
+            wait_us_ = found.wait_us;
+            return outcome_t::busy;
+        }
+        if (!found.keycode) {
+            log_write_l5(log_, "a character can't be typed");
+            return outcome_t::refused;
+        }
+        way = {.group = now.group, .keycode = found.keycode, .looks_at = LockMask, .wanted = 0};
+    }
+    press_with(*way, now, [&] { press(viewer, key, way->keycode); });
+    spare_keys_->touch(way->keycode);
+    return outcome_t::done;
+}
+
+void input_injector_t::release_key(const void* viewer, const typed_key_t& key) {
+    const auto found = std::ranges::find_if(keys_, [&](const held_key_t& held) {
+        return held.viewer == viewer &&
+               (key.key ? held.key.key == key.key : held.key.character == key.character);
+    });
+    if (found == keys_.end())
+        return;
+    const held_key_t held = *found;
+    keys_.erase(found);
+    let_go(held);
+}
+
+void input_injector_t::let_go(const held_key_t& held) {
+    if (!is_down(held.keycode))
+        play(held.keycode, false);
+}
+
+void input_injector_t::set_locks(bool caps_lock, bool num_lock) {
+    refresh_keymap();
+    const auto locks = static_cast<uint8_t>(LockMask | map_->num_lock());
+    const auto wanted = static_cast<uint8_t>((caps_lock ? LockMask : 0) | (num_lock ? map_->num_lock() : 0));
+    if ((state().locked_modifiers & locks) != wanted)
+        XkbLockModifiers(x11_.display(), XkbUseCoreKbd, locks, wanted);
+}
+
+void input_injector_t::release_all(const void* viewer) {
+    while (true) {
+        const auto held = std::ranges::find(keys_, viewer, &held_key_t::viewer);
+        if (held == keys_.end())
+            break;
+        const held_key_t gone = *held;
+        keys_.erase(held);
+        let_go(gone);
+    }
+    while (true) {
+        const auto held = std::ranges::find(buttons_, viewer, &held_button_t::viewer);
+        if (held == buttons_.end())
+            break;
+        release_button(viewer, held->button);
+    }
+    XFlush(x11_.display());
+}
+
+// The pointer
+
+bool input_injector_t::move_pointer(point_t place) {
+    XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+    return !is_protected(place);
+}
+
+// Nothing may come between the look and the click.
+class server_grab_t {
+public:
+    server_grab_t(Display* display, bool is_needed) : display_(is_needed ? display : nullptr) {
+        if (display_)
+            XGrabServer(display_);
+    }
+    ~server_grab_t() {
+        if (display_) {
+            XUngrabServer(display_);
+            XFlush(display_);
+        }
+    }
+
+private:
+    Display* const display_;
+};
+
+bool input_injector_t::press_button(const void* viewer, point_t place, int button) {
+    const server_grab_t grab(x11_.display(), !protected_.empty());
+    if (is_protected(place))
+        return false;
+    const bool was_down = std::ranges::find(buttons_, button, &held_button_t::button) != buttons_.end();
+    const bool is_held = std::ranges::any_of(
+        buttons_, [&](const held_button_t& held) { return held.viewer == viewer && held.button == button; });
+    if (!is_held)
+        buttons_.push_back({viewer, button});
+    XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+    if (!was_down)
+        XTestFakeButtonEvent(x11_.display(), static_cast<unsigned>(button), True, 0);
+    return true;
+}
+
+void input_injector_t::release_button(const void* viewer, int button) {
+    const size_t erased = std::erase_if(
+        buttons_, [&](const held_button_t& held) { return held.viewer == viewer && held.button == button; });
+    if (erased && std::ranges::find(buttons_, button, &held_button_t::button) == buttons_.end())
+        XTestFakeButtonEvent(x11_.display(), static_cast<unsigned>(button), False, 0);
+}
+
+bool input_injector_t::turn_wheel(point_t place, bool is_up) {
+    const server_grab_t grab(x11_.display(), !protected_.empty());
+    if (is_protected(place))
+        return false;
+    XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+    for (const int is_down : {True, False})
+        XTestFakeButtonEvent(x11_.display(), is_up ? 4 : 5, is_down, 0);
+    return true;
+}
+
+// Protected windows
+
+void input_injector_t::protect_window(unsigned long window) {
+    x11_.send([&] {
+        if (window)
+            protected_.push_back(window);
+    });
+}
+
+void input_injector_t::unprotect_window(unsigned long window) {
+    x11_.send([&] {
+        const auto found = std::ranges::find(protected_, window);
+        if (found != protected_.end())
+            protected_.erase(found);
+    });
+}
+
+bool input_injector_t::is_protected(point_t place) const {
+    if (protected_.empty())
+        return false;
+    // From the root down through the windows in which the place lies.
+    for (Window window = x11_.root_window(); window;) {
+        if (std::ranges::count(protected_, window) > 0)
+            return true;
+        int x = 0, y = 0;
+        Window child = 0;
+        if (!XTranslateCoordinates(
+                x11_.display(), x11_.root_window(), window, place.x, place.y, &x, &y, &child))
+            return false;
+        window = child;
+    }
+    return false;
+}
+
+unsigned long input_injector_t::top_window(unsigned long window) const {
+    while (window && window != x11_.root_window()) {
+        Window root = 0, parent = 0, *children = nullptr;
+        unsigned count = 0;
+        if (!XQueryTree(x11_.display(), window, &root, &parent, &children, &count))
+            return 0;
+        if (children)
+            XFree(children);
+        if (parent == root)
+            return window;
+        window = parent;
+    }
+    return 0;
+}
+
+bool input_injector_t::has_protected_focus() const {
+    if (protected_.empty())
+        return false;
+    Window focus = 0;
+    int revert_to = 0;
+    XGetInputFocus(x11_.display(), &focus, &revert_to);
+    if (focus == PointerRoot) { // the window below the pointer has it
+        Window root = 0;
+        int x = 0, y = 0;
+        unsigned mask = 0;
+        XQueryPointer(x11_.display(), x11_.root_window(), &root, &focus, &x, &y, &x, &y, &mask);
+    }
+    const Window top = focus ? top_window(focus) : 0;
+    return top && std::ranges::any_of(protected_, [&](Window window) { return top_window(window) == top; });
+}
+
+} // namespace app

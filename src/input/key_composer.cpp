@@ -1,0 +1,111 @@
+#include "input/key_composer.h"
+
+#include <X11/X.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+
+#include "input/key_codes.h"
+#include "input/keysyms.h"
+
+namespace app {
+
+using peer::capability_t;
+using op_t = peer::key_t::op_t;
+
+static bool is_modifier(uint32_t keysym) {
+    return (keysym >= XKB_KEY_Shift_L && keysym <= XKB_KEY_Hyper_R) ||
+           (keysym >= XKB_KEY_ISO_Lock && keysym <= XKB_KEY_ISO_Last_Group_Lock) ||
+           keysym == XKB_KEY_Mode_switch || keysym == XKB_KEY_Num_Lock;
+}
+
+static bool chooses_level(uint32_t keysym) { // AltGr and its kind
+    return (keysym >= XKB_KEY_ISO_Level3_Shift && keysym <= XKB_KEY_ISO_Level3_Lock) ||
+           (keysym >= XKB_KEY_ISO_Level5_Shift && keysym <= XKB_KEY_ISO_Level5_Lock) ||
+           keysym == XKB_KEY_Mode_switch;
+}
+
+void key_composer_t::set_peer(peer::capability_flags_t capabilities, bool wants_characters) {
+    has_keys_ = capabilities.has(capability_t::keyboard2);
+    has_characters_ = has_keys_ && capabilities.has(capability_t::keyboard_unicode);
+    wants_characters_ = has_characters_ && wants_characters;
+}
+
+void key_composer_t::handle_key(const view_key_event_t& event) {
+    locks_ = static_cast<uint16_t>((event.state & LockMask ? peer::key_t::caps_lock : 0) |
+                                   (event.state & Mod2Mask ? peer::key_t::num_lock : 0));
+    const auto found = down_.find(event.keycode);
+    if (event.is_down) {
+        if (found == down_.end())
+            press(event);
+        else // it repeats
+            send(found->second, true);
+    } else if (found != down_.end()) {
+        const sent_t sent = found->second;
+        down_.erase(found);
+        send(sent, false);
+    }
+}
+
+void key_composer_t::release_keys() {
+    dead_keys_.reset();
+    for (const auto& [keycode, sent] : std::exchange(down_, {}))
+        send(sent, false);
+}
+
+void key_composer_t::press(const view_key_event_t& event) {
+    const uint16_t key =
+        event.keysym == XKB_KEY_Break ? uint16_t{KC_BREAK} : x_keycode_to_key_code(event.keycode);
+
+    if (has_characters_ && !is_modifier(event.keysym)) {
+        uint32_t character = 0;
+        dead_key_table_t::result_t result = dead_keys_.lookup(event.keysym, character);
+        if (result == dead_key_table_t::dead_key_broken) {
+            send({op_t::character, KC_INVALID, character}, true);
+            send({op_t::character, KC_INVALID, character}, false);
+            result = dead_keys_.lookup(event.keysym, character); // it may begin another sequence
+        }
+        if (result == dead_key_table_t::dead_key_more)
+            return; // and its release has nothing to let go
+        if (result == dead_key_table_t::dead_key_composed) {
+            press(event.keycode, {op_t::character, key, character});
+            return;
+        }
+    }
+
+    const char32_t character = event.keysym == XKB_KEY_space ? 0 : keysym_character(event.keysym);
+    if (wants_characters_ && chooses_level(event.keysym))
+        return;
+    if (wants_characters_ && character && key)
+        press(event.keycode, {op_t::char_key, key, character});
+    else if (key)
+        press(event.keycode, {op_t::key, key, 0});
+    else if (has_characters_ && character) // the keys of on-screen keyboards, for instance
+        press(event.keycode, {op_t::character, KC_INVALID, character});
+    else
+        log_write_l5(log_, "the key %u has no code", uint32_t{event.keycode});
+}
+
+void key_composer_t::press(uint8_t keycode, const sent_t& sent) {
+    down_[keycode] = sent;
+    send(sent, true);
+}
+
+void key_composer_t::send(const sent_t& sent, bool is_down) {
+    if (has_keys_) {
+        peer::key_t record;
+        record.op = sent.op;
+        record.key = sent.key;
+        record.flags = static_cast<uint16_t>(locks_ | (is_down ? 0 : peer::key_t::release));
+        record.code_point = sent.character;
+        send_(record);
+        return;
+    }
+    peer::virtual_key_t record;
+    record.is_down = is_down;
+    record.virtual_key = key_code_to_virtual_key(sent.key);
+    record.flags = static_cast<uint8_t>((locks_ & peer::key_t::caps_lock ? record.caps_lock : 0) |
+                                        (locks_ & peer::key_t::num_lock ? record.num_lock : 0));
+    if (record.virtual_key)
+        send_(record);
+}
+
+} // namespace app

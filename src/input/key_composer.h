@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+
+#include "base/containers/callable.h"
+#include "base/errors/log.h"
+#include "base/names.h"
+#include "input/dead_key_table.h"
+#include "protocol/peer/records.h"
+
+namespace app {
+
+// A key event as a window gets it.
+struct view_key_event_t {
+    uint8_t keycode = 0; // X's, "hardware_keycode"
+    uint32_t keysym = 0; // under the event's modifiers and layout, "keyval"
+    uint32_t state = 0;  // all of X's modifiers, as they were before it
+    bool is_down = true;
+};
+
+// The viewer's half of the keyboard: makes the records of what he types.
+//
+//   key_composer_t keys([&](peer::record_t& record) { session.send_numbered(record); });
+//   keys.set_peer(session.peer_capabilities(), session.use_unicode_keys());
+//   keys.handle_key(event);                                       // for each event of the window
+//   keys.release_keys();                                          // the window loses the focus
+//
+//   a dead key and what follows    a character, wherever the peer takes any
+//   a key that has a character     key and character, where the session wants characters
+//   AltGr                          nothing there: it has done its part, and on other keyboards it is Alt
+//   any other                      the key alone
+//
+// A key goes up as it went down, whatever modifiers have changed since. It belongs to one thread.
+class key_composer_t {
+public:
+    // Each record comes without a number, in the order in which it has to leave.
+    using send_t = callable_t<void(peer::record_t& record)>;
+    explicit key_composer_t(send_t send) : send_(std::move(send)) {}
+
+    // Whether the session wants characters, because the two keyboards differ, may change at any time.
+    void set_peer(peer::capability_flags_t capabilities, bool wants_characters);
+
+    void handle_key(const view_key_event_t& event);
+    void release_keys(); // all that are down, and forgets a dead key
+
+private:
+    struct sent_t {
+        peer::key_t::op_t op = peer::key_t::op_t::key;
+        uint16_t key = 0;
+        char32_t character = 0;
+    };
+    void press(const view_key_event_t& event);
+    void press(uint8_t keycode, const sent_t& sent);
+    void send(const sent_t& sent, bool is_down);
+
+    const log_source_t log_{"key composer"};
+    const send_t send_;
+    bool has_keys_ = true; // or only virtual keys
+    bool has_characters_ = false;
+    bool wants_characters_ = false;
+    dead_key_table_t dead_keys_;
+    std::map<uint8_t, sent_t> down_; // by X keycode
+    uint16_t locks_ = 0;             // as they were at the last event
+};
+
+} // namespace app

@@ -1,0 +1,12 @@
+#include "input/keysyms.h"
+
+#include <xkbcommon/xkbcommon.h>
+
+namespace app {
+
+char32_t keysym_character(uint32_t keysym) {
+    const bool is_function = keysym >= XKB_KEY_BackSpace && keysym <= 0xffff;
+    return is_function ? 0 : xkb_keysym_to_utf32(keysym);
+}
+
+} // namespace app

@@ -1,0 +1,129 @@
+#include "input/spare_keys.h"
+
+#include <X11/XKBlib.h>
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+
+#include <algorithm>
+
+#include "base/system/clocks.h"
+
+namespace app {
+
+// After its last key a character stays on its keycode for so long. An idle program has looked it up after
+// 50 ms, one on a loaded machine sometimes not after 200.
+static constexpr uint64_t keep_us = 500'000;
+static constexpr uint64_t change_us = 5'000; // between two changes, of which every program hears
+
+static uint64_t now_us() {
+    return monotonic_ms() * 1000;
+}
+
+static void set_symbols(x_dispatcher_t& x11, uint8_t keycode, uint32_t keysym) {
+    KeySym symbols[] = {keysym, keysym, keysym, keysym}; // whatever modifiers are on
+    XChangeKeyboardMapping(x11.display(), keycode, keysym ? 4 : 1, symbols, 1);
+}
+
+// What stands on the keycodes is kept at the root window as well, as pairs of keycode and keysym.
+spare_keys_t::spare_keys_t(x_dispatcher_t& x11)
+    : x11_(x11), property_(XInternAtom(x11.display(), "_KELVANE_SPARE_KEYS", False)) {
+    Atom type = 0;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    if (XGetWindowProperty(x11_.display(),
+                           x11_.root_window(),
+                           property_,
+                           0,
+                           512,
+                           True,
+                           XA_CARDINAL,
+                           &type,
+                           &format,
+                           &count,
+                           &left,
+                           &data) != Success)
+        return;
+    const auto* const pairs = reinterpret_cast<const unsigned long*>(data);
+    for (unsigned long i = 0; format == 32 && i + 1 < count; i += 2) {
+        const auto keycode = static_cast<uint8_t>(pairs[i]);
+        if (keycode >= 8 && pairs[i + 1] &&
+            XkbKeycodeToKeysym(x11_.display(), keycode, 0, 0) == pairs[i + 1]) // else it has a new use
+            set_symbols(x11_, keycode, 0);
+    }
+    XFree(data);
+    XSync(x11_.display(), False);
+}
+
+spare_keys_t::~spare_keys_t() {
+    clear();
+}
+
+void spare_keys_t::set_keycodes(const std::vector<uint8_t>& keycodes) {
+    clear();
+    keys_.clear();
+    for (const uint8_t keycode : keycodes)
+        keys_.push_back({.keycode = keycode});
+}
+
+void spare_keys_t::clear() {
+    uint64_t last_use = 0;
+    for (const key_t& key : keys_)
+        last_use = std::max(last_use, key.last_use_us);
+    if (const uint64_t silence = now_us() - last_use; last_use && silence < keep_us)
+        sleep_ms(static_cast<uint32_t>((keep_us - silence) / 1000));
+    for (key_t& key : keys_) {
+        if (key.keysym)
+            set(key, 0);
+    }
+    XDeleteProperty(x11_.display(), x11_.root_window(), property_);
+    XSync(x11_.display(), False);
+}
+
+spare_keys_t::found_t spare_keys_t::take(uint32_t keysym, const std::vector<uint8_t>& down) {
+    const auto known = std::ranges::find(keys_, keysym, &key_t::keysym);
+    if (known != keys_.end())
+        return {.keycode = known->keycode};
+
+    key_t* oldest = nullptr;
+    for (key_t& key : keys_) {
+        if (std::ranges::count(down, key.keycode) == 0 && (!oldest || key.last_use_us < oldest->last_use_us))
+            oldest = &key;
+    }
+    if (!oldest)
+        return {};
+    const uint64_t now = now_us();
+    const uint64_t free_at =
+        std::max(oldest->last_use_us ? oldest->last_use_us + keep_us : 0, last_change_us_ + change_us);
+    if (now < free_at)
+        return {.wait_us = static_cast<uint32_t>(free_at - now)};
+    last_change_us_ = now;
+    set(*oldest, keysym);
+    return {.keycode = oldest->keycode};
+}
+
+void spare_keys_t::touch(uint8_t keycode) {
+    const auto key = std::ranges::find(keys_, keycode, &key_t::keycode);
+    if (key != keys_.end())
+        key->last_use_us = now_us();
+}
+
+void spare_keys_t::set(key_t& key, uint32_t keysym) {
+    key.keysym = keysym;
+    std::vector<unsigned long> pairs;
+    for (const key_t& one : keys_) {
+        if (one.keysym)
+            pairs.insert(pairs.end(), {one.keycode, one.keysym});
+    }
+    XChangeProperty(x11_.display(), // first: this process may be killed at any moment
+                    x11_.root_window(),
+                    property_,
+                    XA_CARDINAL,
+                    32,
+                    PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(pairs.data()),
+                    static_cast<int>(pairs.size()));
+    set_symbols(x11_, key.keycode, keysym);
+}
+
+} // namespace app

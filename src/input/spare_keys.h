@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/names.h"
+#include "display/x_dispatcher.h"
+
+namespace app {
+
+// Keycodes that no keyboard uses write the characters that no key has: a few at a time, since a PC has 18 of
+// them. Programs look up what a key means when they get to it, so a keycode keeps its character for as long
+// as possible. All of this belongs to "x11".
+class spare_keys_t {
+public:
+    explicit spare_keys_t(x_dispatcher_t& x11); // takes back what a killed predecessor has left
+    ~spare_keys_t();                            // waits until programs have looked up the last key
+
+    void set_keycodes(const std::vector<uint8_t>& keycodes);
+    void clear(); // takes all characters away
+
+    struct found_t {
+        uint8_t keycode = 0;  // 0 where there is none
+        uint32_t wait_us = 0; // or ask again after this time
+    };
+    // The keycode that writes this keysym, as none of those does that are down.
+    found_t take(uint32_t keysym, const std::vector<uint8_t>& down);
+    void touch(uint8_t keycode); // it has been pressed
+
+private:
+    struct key_t {
+        uint8_t keycode;
+        uint32_t keysym = 0;
+        uint64_t last_use_us = 0;
+    };
+    void set(key_t& key, uint32_t keysym);
+
+    x_dispatcher_t& x11_;
+    const unsigned long property_;
+    std::vector<key_t> keys_;
+    uint64_t last_change_us_ = 0;
+};
+
+} // namespace app
