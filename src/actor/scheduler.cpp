@@ -107,7 +107,7 @@ void scheduler_t::run_fibers(milliseconds at_most) {
 
 void scheduler_t::run_calls() {
     const auto end = clock_t::now() + turn;
-    for (uint32_t calls = 1; calls % 64 || clock_t::now() < end; ++calls) {
+    for (uint32_t calls = 1; calls % 8 || clock_t::now() < end; ++calls) {
         if (taken_calls_.empty())
             std::ranges::move(calls_->take(), std::back_inserter(taken_calls_));
         if (taken_calls_.empty())

@@ -5,7 +5,7 @@
 namespace app {
 
 // GLib isn't built for the thread sanitizer, which therefore sees none of its locks. For test builds.
-extern "C" const char* __tsan_default_suppressions() {
+extern "C" __attribute__((weak)) const char* __tsan_default_suppressions() { // programs with windows know more
     return "called_from_lib:libglib-2.0.so.0\n"
            "called_from_lib:libgobject-2.0.so.0\n"
            "called_from_lib:libgio-2.0.so.0\n"

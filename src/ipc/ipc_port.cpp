@@ -172,7 +172,7 @@ void ipc_port_t::read_later(const std::shared_ptr<intake_t>& intake) {
 
 void ipc_port_t::deliver(std::span<const uint8_t> record) {
     if (!records().has(record.front()))
-        port_actor_t::send(make_ref<counted_t<blob_msg_t>>(*this, blob_t(record), record.size()));
+        port_actor_t::send(make_ref<counted_t<blob_msg_t>>(*this, link_.received(), record.size()));
     else if (auto read = link_.read(records()))
         port_actor_t::send(make_ref<counted_t<record_msg_t>>(*this, std::move(read), record.size()));
     else

@@ -23,6 +23,7 @@ constexpr uint32_t length_size = sizeof(uint32_t);
 constexpr uint32_t buffer_size = 16 << 10;
 constexpr uint32_t copied_at_once = 64 << 10;   // so the other end goes on while this one still copies
 constexpr uint32_t first_large_block = 4 << 20; // beyond it, memory grows with the bytes that come
+constexpr uint32_t large_turn = 256 << 10;      // of a large record, before others have their turn
 constexpr uint32_t max_links_waiting = 32;
 constexpr timespec longest_nap{.tv_sec = 0, .tv_nsec = 200'000};
 
@@ -188,6 +189,10 @@ ref_ptr<packet_t> link_t::read(const prot_registry_t& records) const {
     }
 }
 
+blob_t link_t::received() const {
+    return received_.data() == large_.data() ? large_ : blob_t(received_);
+}
+
 std::span<const uint8_t> link_t::receive() {
     received_ = next_record();
     return received_;
@@ -239,8 +244,11 @@ bool link_t::fill_buffer() {
     return count > 0;
 }
 
+// A process that always has more would hold up all other links. What one has left behind comes at once.
 bool link_t::fill_large() {
-    while (large_filled_ < large_size_) {
+    for (uint32_t copied = 0; large_filled_ < large_size_;) {
+        if (copied >= large_turn && !has_ended_)
+            return false;
         if (large_filled_ == large_.size()) {
             blob_t larger = blob_alloc(std::min(large_size_, 2 * large_filled_));
             std::ranges::copy(large_.bytes(), larger.writable());
@@ -250,13 +258,16 @@ bool link_t::fill_large() {
         if (count == 0)
             return false;
         large_filled_ += count;
+        copied += count;
     }
     return true;
 }
 
 uint32_t link_t::read_ring(std::span<uint8_t> to) {
-    if (in_written_ == read_)
+    if (in_written_ == read_ && !is_rest_) {
+        is_rest_ = has_ended_; // who has left may still write
         in_written_ = in_.written;
+    }
     const uint32_t unread = in_written_ - read_;
     if (unread > link_ring_t::size) {
         is_broken_ = true;

@@ -53,6 +53,7 @@ public:
     // when no more has come as a whole. Then a wakeup follows, unless prepare_sleep() says that something has
     // come meanwhile.
     std::span<const uint8_t> receive();
+    blob_t received() const; // the same, to keep
     bool prepare_sleep();
     void nap(); // waits for a moment, since an answer often comes sooner than other threads could wake for it
     ref_ptr<packet_t> read(const prot_registry_t& records) const; // that record; what can't be read is logged
@@ -92,6 +93,7 @@ private:
     link_ring_t& in_;
     uint32_t read_ = 0;
     uint32_t in_written_ = 0; // the writer's position, as last seen
+    bool is_rest_ = false;    // up to there, since the other end is gone
     std::unique_ptr<uint8_t[]> buffer_;
     uint32_t buffer_start_ = 0;
     uint32_t buffer_end_ = 0;

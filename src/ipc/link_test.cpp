@@ -65,6 +65,24 @@ TEST(link, brings_what_was_sent_before_its_end_but_no_half_record) {
     receiver.send(sample_t()); // goes nowhere
 }
 
+TEST(link, gives_others_their_turn_while_one_always_has_more) {
+    auto [first, second] = make_link();
+    link_t service(std::move(first));
+    link_ring_t& ring = static_cast<link_memory_t*>(second.memory.data())->to_service;
+    ring.bytes[0] = 4; // the first byte of 64 MiB
+    ring.written = link_ring_t::size;
+    std::atomic<bool> is_done = false;
+    std::thread writer([&] {
+        while (!is_done)
+            ring.written = ring.read + link_ring_t::size;
+    });
+    EXPECT_TRUE(service.receive().empty());
+    EXPECT_LE(service.pending_input(), link_ring_t::size);
+    EXPECT_FALSE(service.prepare_sleep());
+    is_done = true;
+    writer.join();
+}
+
 TEST(link, ends_when_64_mib_wait) {
     auto [first, second] = make_link();
     test_client_t sender(std::move(first)), sleeper(std::move(second));

@@ -331,6 +331,8 @@ void connection_worker_t::on_data(const packet_client_t::recv_msg_t& data) {
 // Bytes
 
 const connection_worker_t::route_t* connection_worker_t::output() const {
+    if (result_)
+        return nullptr;
     return output_ == output_t::relay && relay_ ? &relay_ : output_ == output_t::direct ? &direct_ : nullptr;
 }
 
@@ -344,7 +346,7 @@ uint32_t connection_worker_t::write(std::span<const uint8_t> bytes) {
 
 // As much as there is room for. The rest may come again later.
 uint32_t connection_worker_t::send(std::span<const uint8_t> bytes) {
-    const route_t* const route = result_ ? nullptr : output();
+    const route_t* const route = output();
     if (!route)
         return 0;
     uint32_t sent = 0;

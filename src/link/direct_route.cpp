@@ -42,8 +42,7 @@ bool direct_route_t::on_message(const fiber::msg_t& message) {
         return true;
     }
     if (const auto end = record_cast<word_packet_t>(message, channel)) {
-        if (const auto session = lines_.receivers.find(end->tag))
-            session->post(make_ref<vconn_close_msg_t>(this, result_closed));
+        (void)tell_receiver<vconn_close_msg_t>(end->tag, 0, result_t(result_closed));
         return true;
     }
     // What a race has left behind.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "link/lines.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
 
@@ -32,6 +33,25 @@ TEST(direct_connection, carries_packets_both_ways_and_ends_behind_the_last_one) 
         for (int i = 0; i < 20; ++i)
             EXPECT_EQ(receive_text(*called).size(), 50000u);
         EXPECT_EQ(receive_text(*called), "goodbye");
+        EXPECT_EQ(receive_text(*called), "ended: result_closed");
+    });
+}
+
+TEST(direct_connection, may_be_asked_for_room_when_the_other_end_has_left) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        bob.node.take_calls();
+        auto [caller, called] = session_t(alice.node, bob.node, bob.address());
+        called->set_receiving(false);
+        send_text(*caller, "hello");
+        caller = nullptr;
+        EXPECT_TRUE(comes_true([&] { return alice.node.lines().sessions.empty(); }));
+        const session_t next(alice.node, bob.node, bob.address()); // over the same line, behind the end
+
+        called->request_send();
+        fiber::fiber_sleep(1);
+        called->set_receiving(true);
+        EXPECT_EQ(receive_text(*called), "hello");
         EXPECT_EQ(receive_text(*called), "ended: result_closed");
     });
 }

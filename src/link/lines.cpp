@@ -23,6 +23,8 @@ constexpr size_t max_strangers = 400;
 constexpr size_t max_from_address = 50;
 constexpr size_t max_calls = 100;
 constexpr size_t max_calls_of_line = 10;
+constexpr size_t max_sessions =
+    200; // of all kinds; then nobody else gets in, as each costs memory before its login
 
 bool is_over(const packet_client_t& client) {
     return client.state() == packet_client_t::state_t::closed ||
@@ -278,7 +280,7 @@ bool lines_t::add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer
 }
 
 bool lines_t::may_add_call() const {
-    return is_open() && calls_.size() < max_calls;
+    return is_open() && calls_.size() < max_calls && sessions.size() < max_sessions;
 }
 
 bool lines_t::add_call(call_t call) {

@@ -80,7 +80,7 @@ void framed_stream_t::read_for_a_turn() {
             return turns_->post(make_ref<next_turn_msg_t>());
         }
         if (!reader_.has_begun())
-            reader_ = frame_reader_t(framing_);
+            reader_ = frame_reader_t(framing_, reader_.max_size());
         const uint32_t count = raw_read(reader_.room());
         reader_.add(count);
         left -= std::min(left, count + read_cost);

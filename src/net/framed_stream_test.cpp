@@ -156,6 +156,17 @@ TEST(framed_stream, slows_a_sender_whose_packets_nobody_wants) {
     });
 }
 
+TEST(framed_stream, ends_at_a_packet_that_is_longer_than_allowed) {
+    run_in_fiber([] {
+        const ends_t ends(framing_t::varint);
+        ends.frames->set_max_packet(3);
+        ends.frames->set_receiving(true);
+        ends.lower->incoming.append(bytes_of("\1a\3abc\4abcd"));
+        ends.lower->go_on();
+        EXPECT_EQ(ends.reports(), "a abc result_protocol_error ");
+    });
+}
+
 TEST(framed_stream, reports_its_end_once) {
     const struct {
         const char* how;

@@ -38,6 +38,7 @@ public:
     explicit frame_reader_t(framing_t framing, uint32_t max_size = default_max_size)
         : framing_(framing), max_size_(max_size) {}
     void set_max_size(uint32_t bytes) { max_size_ = bytes; }
+    uint32_t max_size() const { return max_size_; }
 
     std::span<uint8_t> room(); // within the packet in progress
     void add(uint32_t count);  // so many bytes have come there

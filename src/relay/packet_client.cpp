@@ -13,6 +13,8 @@ namespace vorlix {
 namespace {
 
 constexpr uint32_t full_output = 256 << 10; // keeps a fast line busy, and others' requests wait no second
+constexpr uint32_t max_answers = 1 << 20;   // for a computer that asks, and doesn't read them
+constexpr int64_t max_unread = 1 << 20;
 
 // The requests to which the relay network wants the account's token.
 bool takes_token(uint8_t type) {
@@ -36,11 +38,13 @@ endpoint_t endpoint_of(const packet_line_t& line,
 } // namespace
 
 packet_client_t::packet_client_t(receivers_t& receivers, other_end_t other_end, const char* name)
-    : log_(name), receivers_(receivers), other_end_(other_end) {}
+    : log_(name), receivers_(receivers), other_end_(other_end),
+      unread_(std::make_shared<unread_t>(unread_t{this})) {}
 
 packet_client_t::~packet_client_t() {
     if (is_running())
         log_write_l1(log_, "deleted while it runs");
+    unread_->client = nullptr;
     // Another object may get this address.
     receivers_.forget(*this);
     for (const auto& observer : observers_)
@@ -206,8 +210,18 @@ void packet_client_t::resume_reading() {
         line_.channel->packet_stream()->set_reading(true);
 }
 
+void packet_client_t::unread_t::add(int64_t change) {
+    bytes += change;
+    const bool is_too_much = bytes >= (is_held ? max_unread / 2 : max_unread);
+    if (!client || is_too_much == is_held)
+        return;
+    is_held = is_too_much;
+    is_held ? client->hold_reading() : client->resume_reading();
+}
+
 result_t packet_client_t::serve(packet_line_t line) {
     line_ = std::move(line);
+    useless_ = 0;
     line_.channel->packet_stream()->bind_current_loop();
     line_.channel->start();
     farewell_ = nullptr;
@@ -278,10 +292,10 @@ void packet_client_t::on_reopened() {
 result_t packet_client_t::handle(const fiber::msg_t& message) {
     const packet_channel_t& channel = *line_.channel;
     packet_stream_t& stream = *channel.packet_stream();
+    if (other_end_ == other_end_t::computer && stream.pending_output() >= max_answers)
+        return result_limit_exceeded; // sessions stop long before
     if (const auto* const data = msg_cast<blob_msg_t>(message, channel)) {
-        if (const auto receiver = receivers_.find(data->tag))
-            receiver->post(make_ref<recv_msg_t>(this, data->tag, data->bytes));
-        else
+        if (!tell_receiver<recv_msg_t>(data->tag, data->bytes.size(), data->tag, data->bytes) && is_noted())
             log_write_l5(log_, "nobody receives the data for %u", data->tag);
         return result_success;
     }
@@ -315,15 +329,18 @@ result_t packet_client_t::handle(const fiber::msg_t& message) {
     const auto* const record = msg_cast<record_msg_t>(message, channel);
     if (record && record->record->value != 0 && dynamic_cast<const answer_packet_t*>(record->record.get()))
         on_response(record->record);
-    else
+    else if (is_noted())
         log_write_l4(log_, "a %s is of no use here", message.type_name());
     return result_success;
 }
 
 void packet_client_t::on_response(const ref_ptr<packet_t>& response) {
     const auto found = std::ranges::find(requests_, response->value, &request_t::id);
-    if (found == requests_.end())
-        return log_write_l5(log_, "nobody waits for the answer to request %u", response->value);
+    if (found == requests_.end()) {
+        if (is_noted())
+            log_write_l5(log_, "nobody waits for the answer to request %u", response->value);
+        return;
+    }
     found->caller->post(make_ref<request_success_msg_t>(this, found->id, response));
     requests_.erase(found);
 }

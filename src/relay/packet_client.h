@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -134,6 +135,17 @@ protected:
     virtual result_t check_request(packet_t& /*request*/) {
         return result_success;
     } // a failure is the answer
+    // For the receiver with this number; false when there is none. He may be busy with his call for a minute,
+    // so the line isn't read while he leaves 1 MiB waiting.
+    template <class Notice, class... Args>
+    bool tell_receiver(uint16_t number, size_t size, const Args&... args) {
+        const auto receiver = receivers_.find(number);
+        if (receiver)
+            receiver->post(make_ref<counted_t<Notice>>(*this, size, args...));
+        return static_cast<bool>(receiver);
+    }
+    // Strangers may send more useless packets than the log can take: a few are noted for each line.
+    bool is_noted() { return useless_ < max_noted && ++useless_; }
     // By which the relay ended the last line, if it did.
     const ref_ptr<login_result_packet_t>& farewell() const { return farewell_; }
 
@@ -141,6 +153,30 @@ protected:
 
 private:
     FIBER_NOTICE(hang_up_msg_t, (result_t, result));
+
+    static constexpr uint32_t max_noted = 10;
+
+    // What waits with the receivers. Its messages may outlive the client.
+    struct unread_t {
+        packet_client_t* client;
+        int64_t bytes = 0;
+        bool is_held = false;
+
+        void add(int64_t change);
+    };
+    template <class Notice>
+    struct counted_t final : Notice {
+        template <class... Args>
+        counted_t(packet_client_t& client, size_t size, const Args&... args)
+            : Notice(&client, args...), unread(client.unread_), bytes(static_cast<int64_t>(size + overhead)) {
+            unread->add(bytes);
+        }
+        ~counted_t() override { unread->add(-bytes); }
+
+        static constexpr size_t overhead = 256; // of memory, for the message
+        const std::shared_ptr<unread_t> unread;
+        const int64_t bytes;
+    };
 
     struct request_t {
         uint32_t id;
@@ -177,6 +213,8 @@ private:
     result_t close_result_;
     ref_ptr<login_result_packet_t> farewell_;
     uint32_t holders_ = 0; // of the reading
+    const std::shared_ptr<unread_t> unread_;
+    uint32_t useless_ = 0;
 
     std::vector<ref_ptr<fiber::fiber_t>> observers_;
     std::vector<ref_ptr<fiber::fiber_t>> senders_; // who wait for room

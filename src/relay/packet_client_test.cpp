@@ -257,6 +257,40 @@ TEST(packet_client, lets_neither_end_send_more_than_the_other_takes) {
     });
 }
 
+// Who calls another computer may wait for a minute, and its line isn't to fill the memory meanwhile.
+TEST(packet_client, isnt_filled_by_data_that_nobody_takes) {
+    run_in_fiber([] {
+        receivers_t receivers;
+        const receivers_t::entry_t own(receivers);
+        const auto client = make_ref<test_client_t>(receivers);
+        const test_line_t line(*client);
+        const std::vector<uint8_t> piece(32 << 10);
+        constexpr uint32_t pieces = 512; // more than the system keeps for a connection
+
+        for (uint32_t i = 0; i < pieces; ++i)
+            line.send_data(own.number(), piece);
+        line.channel->packet_stream()->request_writable();
+        EXPECT_TRUE(fiber_wait_for<writable_msg_t>(*line.channel->packet_stream(), 500).timed_out);
+        for (uint32_t i = 0; i < pieces; ++i)
+            ASSERT_TRUE(fiber_wait_for<packet_client_t::recv_msg_t>(*client, enough_time).message);
+    });
+}
+
+TEST(packet_client, ends_a_computer_that_asks_and_never_reads) {
+    run_in_fiber([] {
+        receivers_t receivers;
+        const auto client = test_client_t::of_computer(receivers);
+        const test_line_t line(*client);
+        client->add_observer(ref_ptr(&fiber::calling_fiber()));
+        echo_packet_t question;
+        question.flags = echo_packet_t::is_question;
+        question.data = blob_alloc(60000);
+        for (int i = 0; i < 1000; ++i)
+            (void)line.channel->send(0, question);
+        EXPECT_EQ(wait_for<packet_client_t::close_msg_t>(*client), result_limit_exceeded);
+    });
+}
+
 // Connections come and go while fibers ask, send and end. Each request gets one answer, whatever happens.
 TEST(packet_client, survives_random_lives) {
     std::mt19937 random(1);

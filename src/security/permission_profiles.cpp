@@ -104,8 +104,7 @@ permission_profile_t make_scam_protection(const config_store_t& store) {
     profile.name = profile_scam_protection;
     profile.enabled = permission_value_t::on;
     const auto read = [&](char_view_t key, permission_value_t& value) {
-        if (const auto stored = store.read(key))
-            value = parse_value(stored->text);
+        value = store.read_bool(key) == true ? permission_value_t::on : permission_value_t::off;
     };
     read(can_switch_profile, profile.can_switch_profile);
     for (const permission_id_t permission : all_permissions)
@@ -134,7 +133,7 @@ string_t invitation_name(const blob_t& id) {
 } // namespace
 
 permission_profiles_t::permission_profiles_t(config_store_t& store, callable_t<void()> observer)
-    : store_(&store) {
+    : live_store_(store), store_(&store) {
     observer_.emplace(
         store, string_array_t{profile_setting(""), access_password_keys.hash}, std::move(observer));
 }
@@ -160,8 +159,10 @@ void permission_profiles_t::detach() {
 string_array_t permission_profiles_t::list_names(profile_filter_t filter) const {
     string_array_t names;
     if (kept_settings_) {
-        for (const permission_profile_t& profile : kept_profiles_)
-            names.push(profile.name);
+        for (const permission_profile_t& profile : kept_profiles_) {
+            if (filter < profile_filter_t::shown || profile.show_in_accept_window == permission_value_t::on)
+                names.push(profile.name);
+        }
     } else {
         for (const definition_t& defined : list_defined(*store_, filter))
             names.push(defined.name);
@@ -266,18 +267,34 @@ std::optional<permission_profile_t> permission_profiles_t::find_by_password_hash
     return {};
 }
 
+std::optional<permission_profile_t> permission_profiles_t::remembered(uint32_t peer_id) const {
+    if (store_->read_bool(remembers_sessions) != true)
+        return {};
+    const auto text = map_of(*store_, previous_sessions).get(string_format("%u", peer_id));
+    return text ? profile_from_text(*text) : std::nullopt;
+}
+
+bool permission_profiles_t::has_previous_session(uint32_t peer_id) const {
+    return remembered(peer_id).has_value();
+}
+
 permission_profile_t permission_profiles_t::previous_session_profile(uint32_t peer_id) const {
-    std::optional<permission_profile_t> remembered;
-    if (store_->read_bool(remembers_sessions) == true) {
-        if (const auto text = map_of(*store_, previous_sessions).get(string_format("%u", peer_id)))
-            remembered = profile_from_text(*text);
-    }
-    permission_profile_t profile = remembered.value_or(permission_profile_t());
-    const auto can_switch = store_->read(can_switch_profile);
-    profile.can_switch_profile = can_switch ? parse_value(can_switch->text) : permission_value_t::on;
+    permission_profile_t profile = remembered(peer_id).value_or(permission_profile_t());
+    profile.can_switch_profile = store_->read_bool(can_switch_profile).value_or(true)
+                                     ? permission_value_t::on
+                                     : permission_value_t::off;
     profile.name = profile_previous_session;
     profile.enabled = permission_value_t::on;
     return profile;
+}
+
+bool permission_profiles_t::remember_session(uint32_t peer_id, permission_profile_t granted) {
+    granted.name = profile_previous_session;
+    granted.enabled = permission_value_t::on;
+    const string_t name = string_format("%u", peer_id), text = profile_to_text(granted);
+    settings_map_t sessions = map_of(live_store_, previous_sessions);
+    return live_store_.read_bool(remembers_sessions) == true &&
+           (sessions.get(name) == text || sessions.set(name, text));
 }
 
 uint32_t permission_profiles_t::previous_session_count() const {

@@ -60,6 +60,9 @@ public:
 
     // What the peer was granted in the last session, if that is to be remembered.
     permission_profile_t previous_session_profile(uint32_t peer_id) const;
+    bool has_previous_session(uint32_t peer_id) const;
+    // Also when detached. False where nothing is to be remembered, or this process can't write the file.
+    bool remember_session(uint32_t peer_id, permission_profile_t granted);
     uint32_t previous_session_count() const;
     bool forget_previous_sessions();
 
@@ -86,9 +89,11 @@ public:
 private:
     std::vector<permission_profile_t> read_all(profile_filter_t filter) const;
     std::vector<permission_profile_t> with_password() const;
+    std::optional<permission_profile_t> remembered(uint32_t peer_id) const;
     config_store_t& writable_store();
 
     log_source_t log_{"permission_profiles"};
+    config_store_t& live_store_;
     config_store_t* store_; // once detached, the kept one
     std::optional<config_observer_t> observer_;
 

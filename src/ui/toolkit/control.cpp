@@ -120,7 +120,7 @@ link_area_t::link_area_t(child_t content, callable_t<void()> clicked) : control_
     show_hand();
 }
 
-link_t::link_t(const string_t& text, callable_t<void()> clicked, text_style_t style)
+text_link_t::text_link_t(const string_t& text, callable_t<void()> clicked, text_style_t style)
     : control_t(keys_t::none), label_(text, (style.is_underlined = true, style)) {
     set_content(label_);
     on_click(std::move(clicked));

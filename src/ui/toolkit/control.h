@@ -62,17 +62,18 @@ inline std::unique_ptr<link_area_t> link_area(child_t content, callable_t<void()
 }
 
 // Underlined text that leads somewhere.
-class link_t : public control_t {
+class text_link_t : public control_t {
 public:
-    link_t(const string_t& text, callable_t<void()> clicked, text_style_t style = {.color = strong_blue});
+    text_link_t(const string_t& text, callable_t<void()> clicked,
+                text_style_t style = {.color = strong_blue});
     void set_text(const string_t& text) { label_.set_text(text); }
 
 private:
     label_t label_;
 };
-inline std::unique_ptr<link_t> link(const string_t& text, callable_t<void()> clicked,
-                                    const text_style_t& style = {.color = strong_blue}) {
-    return std::make_unique<link_t>(text, std::move(clicked), style);
+inline std::unique_ptr<text_link_t> link(const string_t& text, callable_t<void()> clicked,
+                                         const text_style_t& style = {.color = strong_blue}) {
+    return std::make_unique<text_link_t>(text, std::move(clicked), style);
 }
 
 } // namespace app

@@ -71,12 +71,17 @@ void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
     dialog_ = std::move(dialog);
     dialog_->set_host(this);
     content_.set_visible(false);
-    add(grow(*dialog_));
-    dialog_->grab_focus();
+    shield_ = std::make_unique<shield_t>(*dialog_);
+    add(grow(*shield_));
+    if (is_asked_for())
+        dialog_->grab_focus();
+    else
+        shield_->raise({dialog_.get(), &dialog_t::grab_focus});
 }
 
 void dialog_area_t::close_dialog() {
     dialog_.reset();
+    shield_.reset();
     content_.set_visible(true);
 }
 

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/shield.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -88,7 +89,8 @@ private:
 std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
                                          callable_t<void()> confirmed = {});
 
-// A host: shows its content, or the dialog in its place.
+// A host: shows its content, or the dialog in its place. One that the user hasn't asked for waits behind a
+// shield, see shield.h.
 class dialog_area_t : public column_t, public dialog_host_t {
 public:
     explicit dialog_area_t(child_t content);
@@ -99,6 +101,7 @@ public:
 
 private:
     column_t content_;
+    std::unique_ptr<shield_t> shield_;
     std::unique_ptr<dialog_t> dialog_;
 };
 

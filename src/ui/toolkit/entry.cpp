@@ -10,7 +10,8 @@
 namespace app {
 
 entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
-    : container_t(gtk_hbox_new(FALSE, 5)), entry_(gtk_entry_new()), entered_(std::move(entered)) {
+    : container_t(gtk_hbox_new(FALSE, 5)), entry_(gtk_entry_new()), hint_(style.hint),
+      entered_(std::move(entered)) {
     gtk_container_set_border_width(GTK_CONTAINER(gtk()), 4);
     set_size(style.size);
     if (!style.caption.is_empty()) {
@@ -39,7 +40,10 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_key_press>("key-press-event")
         .connect<&entry_t::on_key_release>("key-release-event")
         .connect<&entry_t::on_focus_event>("focus-in-event")
-        .connect<&entry_t::on_focus_event>("focus-out-event");
+        .connect<&entry_t::on_focus_event>("focus-out-event")
+        .connect<&entry_t::on_text_expose>("expose-event", true)
+        .connect<&entry_t::on_button_press>("button-press-event")
+        .connect<&entry_t::on_popup_menu>("popup-menu");
     signals_t(this, gtk())
         .connect<&entry_t::on_expose>("expose-event")
         .connect<&entry_t::on_state_changed>("state-changed");
@@ -162,6 +166,32 @@ bool entry_t::on_expose(GdkEventExpose* event) {
     fill(canvas, rect_t(canvas.size()), is_enabled() ? white : frame_);
     frame(canvas, rect_t(canvas.size()), frame_, 2);
     return false;
+}
+
+bool entry_t::on_text_expose(GdkEventExpose* event) {
+    if (hint_.is_empty() || !text().is_empty() ||
+        event->window != gtk_entry_get_text_window(GTK_ENTRY(entry_)))
+        return false;
+    const canvas_t canvas(entry_, event);
+    PangoLayout* const layout = gtk_widget_create_pango_layout(entry_, hint_.c_str());
+    int height = 0;
+    pango_layout_get_pixel_size(layout, nullptr, &height);
+    set_color(canvas, color_t::grey(160, 255));
+    cairo_move_to(canvas, 2, (gdk_window_get_height(event->window) - height) / 2); // behind the text cursor
+    pango_cairo_show_layout(canvas, layout);
+    g_object_unref(layout);
+    return false;
+}
+
+bool entry_t::on_button_press(GdkEventButton* event) {
+    return event->button == 3 && on_popup_menu();
+}
+
+bool entry_t::on_popup_menu() {
+    const callable_t<void()> asked = menu_asked_;
+    if (asked)
+        asked();
+    return static_cast<bool>(asked);
 }
 
 void entry_t::on_state_changed(int /*before*/) {

@@ -9,6 +9,7 @@ struct entry_style_t {
     string_t caption = {};      // on a patch before the text
     int32_t caption_width = -1; // the same for entries below each other
     drawing_t drawing = {};     // in front of the text
+    string_t hint = {};         // in its place, while there is none
     bool is_secret = false;
     bool is_read_only = false;   // the text can still be selected and copied
     bool can_be_cleared = false; // by a cross at its end
@@ -36,6 +37,7 @@ public:
     void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+    void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); } // in place of GTK's own menu
 
     void set_drawing(const drawing_t& drawing, const string_t& tooltip = {});
     void set_frame_color(color_t color);
@@ -53,9 +55,13 @@ private:
     bool on_key_release(GdkEventKey* event);
     bool on_focus_event(GdkEventFocus* event);
     bool on_expose(GdkEventExpose* event);
+    bool on_text_expose(GdkEventExpose* event);
+    bool on_button_press(GdkEventButton* event);
+    bool on_popup_menu();
     void on_state_changed(int before);
 
     GtkWidget* const entry_;
+    const string_t hint_;
     image_t image_;
     color_t frame_ = {};
     bool is_free_ = false;
@@ -67,6 +73,7 @@ private:
     callable_t<void()> escaped_;
     callable_t<void()> changed_;
     callable_t<void(bool)> focused_;
+    callable_t<void()> menu_asked_;
 };
 
 } // namespace app

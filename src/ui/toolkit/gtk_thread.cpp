@@ -47,11 +47,13 @@ extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:libfontconfig.so\n"
            "called_from_lib:libglib-2.0.so\n"
            "called_from_lib:libgobject-2.0.so\n"
+           "called_from_lib:libgio-2.0.so\n"
            "called_from_lib:libpangoft2-1.0.so\n"
            "race:libfontconfig.so\n"
            "race:libglib-2.0.so\n"
            "race:swrast_dri.so\n"
-           "mutex:libgdk-x11-2.0.so\n";
+           "mutex:libgdk\n"
+           "mutex:libgtk\n";
 }
 
 gtk_thread_t::gtk_thread_t() {

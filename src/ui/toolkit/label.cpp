@@ -7,6 +7,23 @@
 
 namespace app {
 
+namespace {
+
+// GTK makes a new layout whenever the label moves to another place, and knows nothing of the width. -1 is all
+// that the text needs.
+PangoLayout* shaped_layout(GtkWidget* label, float align, int32_t width) {
+    PangoLayout* const layout = gtk_label_get_layout(GTK_LABEL(label));
+    pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
+    pango_layout_set_alignment(layout,
+                               align == 0   ? PANGO_ALIGN_LEFT
+                               : align == 1 ? PANGO_ALIGN_RIGHT
+                                            : PANGO_ALIGN_CENTER);
+    pango_layout_set_width(layout, width > 0 ? width * PANGO_SCALE : -1);
+    return layout;
+}
+
+} // namespace
+
 label_t::label_t(const string_t& text, const text_style_t& style)
     : widget_t(gtk_label_new(text.c_str())), style_(style) {
     GtkLabel* const label = GTK_LABEL(gtk());
@@ -56,9 +73,13 @@ bool label_t::on_expose(GdkEventExpose* event) {
     gtk_widget_get_allocation(gtk(), &area);
     point_t corner;
     gtk_label_get_layout_offsets(GTK_LABEL(gtk()), &corner.x, &corner.y);
+    if (style_.wraps)
+        corner.x = area.x; // GTK takes away what Pango adds to centre the lines
     cairo_move_to(canvas, corner.x - area.x, corner.y - area.y);
     app::set_color(canvas, is_enabled() ? style_.color : disabled_grey);
-    pango_cairo_show_layout(canvas, gtk_label_get_layout(GTK_LABEL(gtk())));
+    PangoLayout* const layout =
+        width_ > 0 ? shaped_layout(gtk(), style_.align, width_) : gtk_label_get_layout(GTK_LABEL(gtk()));
+    pango_cairo_show_layout(canvas, layout);
     return true;
 }
 
@@ -66,19 +87,11 @@ bool label_t::on_expose(GdkEventExpose* event) {
 // what is there.
 void label_t::on_size_request(GtkRequisition* needed) {
     constexpr int32_t narrowest = 150;
-    PangoLayout* const layout = gtk_label_get_layout(GTK_LABEL(gtk()));
-    pango_layout_set_wrap(layout, PANGO_WRAP_WORD_CHAR);
-    pango_layout_set_alignment(layout,
-                               style_.align == 0   ? PANGO_ALIGN_LEFT
-                               : style_.align == 1 ? PANGO_ALIGN_RIGHT
-                                                   : PANGO_ALIGN_CENTER);
-    pango_layout_set_width(layout, -1);
-    pango_layout_get_pixel_size(layout, &needed->width, &needed->height);
+    pango_layout_get_pixel_size(shaped_layout(gtk(), style_.align, -1), &needed->width, &needed->height);
     needed->width = std::min(needed->width, narrowest);
     if (width_ <= 0)
         return;
-    pango_layout_set_width(layout, width_ * PANGO_SCALE);
-    pango_layout_get_pixel_size(layout, nullptr, &needed->height);
+    pango_layout_get_pixel_size(shaped_layout(gtk(), style_.align, width_), nullptr, &needed->height);
 }
 
 void label_t::on_size_allocate(GdkRectangle* place) {

@@ -39,14 +39,13 @@ private:
 };
 
 tab_view_t::tab_view_t()
-    : strip_({.panel = {.background = strip_grey}}), strip_end_({.spacing = 10}),
-      toolbar_({.border = 5, .panel = {.background = page_grey}}), area_({.panel = {.background = white}}) {
-    strip_.add(row({.spacing = 5, .border = 5},
-                   image({"logo", 24}),
-                   label("Kelvane", {.font = "DejaVu Sans Bold 10"})),
-               strip_start_,
-               filler(),
-               strip_end_);
+    : strip_({.panel = {.background = strip_grey}}),
+      logo_(row({.spacing = 5, .border = 5}, image({"logo", 24}),
+                label("Kelvane", {.font = "DejaVu Sans Bold 10"})),
+            {}),
+      strip_end_({.spacing = 10}), toolbar_({.border = 5, .panel = {.background = page_grey}}),
+      area_({.panel = {.background = white}}) {
+    strip_.add(logo_, strip_start_, filler(), strip_end_);
     column_t::add(strip_, toolbar_, grow(area_));
     signals_t(this, toolbar_.gtk()).connect<&tab_view_t::on_toolbar_expose>("expose-event");
     signals_t(this, area_.gtk()).connect<&tab_view_t::on_page_left>("remove", true);
@@ -122,6 +121,11 @@ void tab_view_t::remove(size_t index) {
     const callable_t<void()> selected = on_select_;
     if (selected)
         selected();
+}
+
+void tab_view_t::on_logo(callable_t<void()> clicked, const string_t& tooltip) {
+    logo_.on_click(std::move(clicked));
+    logo_.set_tooltip(tooltip);
 }
 
 void tab_view_t::set_title(const widget_t& page, const string_t& title) {

@@ -33,6 +33,8 @@ public:
     // Another page has been selected, or the same one again; or none is left.
     void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }
 
+    void on_logo(callable_t<void()> clicked, const string_t& tooltip);
+
     // Room for what else belongs there.
     row_t& strip_start() { return strip_start_; } // behind the tabs
     row_t& strip_end() { return strip_end_; }     // at the right edge
@@ -57,6 +59,7 @@ private:
     bool is_ending_ = false;
     callable_t<void()> on_select_;
     row_t strip_;
+    link_area_t logo_;
     row_t strip_start_;
     row_t strip_end_;
     row_t toolbar_;

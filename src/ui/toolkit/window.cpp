@@ -26,6 +26,22 @@ void window_t::set_content(child_t content) {
 void window_t::show() {
     gtk_window_present_with_time(GTK_WINDOW(gtk()), gtk_get_current_event_time());
 }
+void window_t::show_aside() {
+    GtkWindow* const window = GTK_WINDOW(gtk());
+    if (gtk_window_is_active(window))
+        return;
+    GdkWindow* const own = gtk_widget_get_window(gtk());
+    if (own && gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED) {
+        hide(); // coming back from an icon takes the keyboard
+        gtk_window_deiconify(window);
+    }
+    gtk_window_set_focus_on_map(window, FALSE);
+    set_visible(true);
+    gdk_window_raise(gtk_widget_get_window(gtk()));
+}
+void window_t::minimize() {
+    gtk_window_iconify(GTK_WINDOW(gtk()));
+}
 void window_t::set_title(const string_t& title) {
     gtk_window_set_title(GTK_WINDOW(gtk()), title.c_str());
 }

@@ -20,8 +20,10 @@ public:
     }
     void set_content(child_t content);
 
-    void show(); // and bring it to the front
+    void show();       // and bring it to the front
+    void show_aside(); // to the front, too, but the keyboard stays where it is
     void hide() { set_visible(false); }
+    void minimize();
     void set_title(const string_t& title);
     void set_icon(const picture_t& picture);
     void move(point_t corner);

@@ -1,0 +1,134 @@
+#include "app/backend_runner.h"
+
+#include <algorithm>
+
+#include "app/end_signal.h"
+#include "base/errors/call_logged.h"
+#include "base/system/memory.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint64_t first_session_us = 60'000'000; // whoever had this process started may have gone
+
+} // namespace
+
+backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
+                                   callable_t<void()> on_unused, bool may_be_dark)
+    : ui_thread_(ui), on_unused_(std::move(on_unused)), ui_(ui), patience_([this] {
+          ui_.post({this, &backend_runner_t::end_if_unused});
+      }) {
+    link_end_t end = find_running_service(start.installation);
+    if (!end.is_valid())
+        throw invalid_state_exception_t("no service");
+    if (!start.installation.load_settings(role.mode, role.settings, store_))
+        throw invalid_state_exception_t("no settings");
+    pool_.start();
+    const auto tell_service = [this](const shared_desktop_t::taken_t& taken) {
+        ipc::blocked_devices_t record;
+        for (const uint32_t device : taken.devices)
+            record.devices.push(device);
+        record.is_dark = taken.is_dark;
+        service_->channel().send(record);
+    };
+    desktop_ = std::make_unique<shared_desktop_t>(store_, tell_service, may_be_dark);
+    service_ = std::make_unique<service_client_t>(
+        start.installation, pool_, std::move(end), store_, ipc::role_t::backend);
+    service_->channel().set_connect_handler([this] { ui_.post({this, &backend_runner_t::accept_links}); });
+    ui_.open();
+}
+
+backend_runner_t::~backend_runner_t() {
+    ui_.close();
+    patience_.stop();
+    desktop_->x11.watch_remove(end_signal(), this);
+    ui_thread_.send([this] { sessions_.clear(); });
+    desktop_ = nullptr; // what it gives back is told to the service
+    service_ = nullptr;
+}
+
+bool backend_runner_t::start(accept_window_t* window) {
+    window_ = window;
+    if (!service_->start())
+        return false;
+    desktop_->x11.watch_add(end_signal(), {this, [this] {
+                                               desktop_->x11.watch_remove(end_signal(), this);
+                                               ui_.post({this, &backend_runner_t::end_sessions});
+                                           }});
+    patience_.start_once(first_session_us);
+    return true;
+}
+
+void backend_runner_t::accept_links() {
+    while (!is_ending_) {
+        link_end_t link = service_->channel().accept();
+        if (!link.is_valid())
+            return;
+        call_logged(log_, [&] {
+            sessions_.push_back(std::make_unique<accept_session_t>(
+                accept_session_t::surroundings_t{.pool = pool_,
+                                                 .ui = ui_thread_,
+                                                 .settings = store_,
+                                                 .desktop = *desktop_,
+                                                 .window = window_,
+                                                 .on_end = {this, &backend_runner_t::on_session_end}},
+                std::move(link)));
+        });
+    }
+}
+
+void backend_runner_t::on_session_end(accept_session_t& session) {
+    std::erase_if(sessions_, [&](const auto& other) { return other.get() == &session; });
+    end_if_unused();
+}
+
+void backend_runner_t::end_sessions() {
+    is_ending_ = true;
+    for (const auto& session : sessions_)
+        session->end();
+    end_if_unused();
+}
+
+void backend_runner_t::end_if_unused() {
+    accept_links(); // one may just have come
+    if (sessions_.empty() && (is_ending_ || !window_ || !window_->has_pages()))
+        on_unused_();
+}
+
+int run_backend_with(const process_start_t& start, const role_t& role, accept_window_t* window,
+                     bool may_be_dark) {
+    keep_freed_memory();
+    msg_loop_t ui;
+    ui.start("ui");
+    event_t is_unused;
+    try {
+        backend_runner_t runner(
+            start, role, ui, [&] { is_unused.signal(); }, may_be_dark);
+        if (!runner.start(window))
+            return 1;
+        is_unused.wait();
+    } catch (const exception_t& error) {
+        log_write_l4("backend", "can't start: %S", error.message());
+        return 1;
+    }
+    return 0;
+}
+
+// A killed backend has left the local user without keyboard, mouse or light.
+int unblock_input(const process_start_t& start, const role_t& /*role*/) {
+    try {
+        x_dispatcher_t x11;
+        std::vector<uint32_t> devices;
+        for (const int32_t device : start.arguments.unblock_numbers)
+            devices.push_back(static_cast<uint32_t>(device));
+        unblock_devices(x11, devices);
+        light_screen(x11);
+    } catch (const x11_exception_t& error) {
+        log_write_l4("unblock input", "%S", error.message());
+        return 1;
+    }
+    return 0;
+}
+
+} // namespace app

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/bytes/blob.h"
+#include "base/containers/string_lists.h"
+#include "config/app_paths.h"
+#include "net/endpoint.h"
+
+namespace app {
+
+// Modes that are named in code; option_mode_table has them all.
+namespace mode {
+constexpr process_mode_t local_service{1}, service{2}, backend{3}, frontend{6}, accept{7}, tray{8},
+    admin_settings{18}, set_password{27}, remove_password{28}, get_alias{29}, get_id{30}, get_status{32},
+    version{34}, settings{37}, unblock_input{40}, message_window{42};
+}
+
+// What a process is told when it starts. The mode decides on its role (roles.h); the rest is for that role.
+//
+//   kelvane 123456789 --fullscreen          the window, with a session
+//   kelvane --backend --user-path /tmp/b    a backend of the installation in that folder
+//   kelvane --set-password                  a command for scripts
+//
+// An argument that is no option names the computer to connect to, also as a link: kelvane:123456789
+struct command_line_args_t {
+    // Raises parse_exception_t with a text for the user. The program's own path isn't among the arguments.
+    command_line_args_t(std::span<const char* const> arguments, process_mode_t default_mode);
+
+    process_mode_t mode{0};
+    uint32_t settings_type = 0; // the page of the settings that `--settings:NAME` opens
+    uint32_t attach = 0;
+    uint32_t shm_id = 0;
+    uint32_t welcome_session = 0;
+    int32_t view_mode = -1;
+
+    bool diagnostics = false, new_install = false, clean = false, show_settings = false, fullscreen = false,
+         silent = false, with_password = false, plain = false, file_transfer = false, raw_gdi = false,
+         auto_close = false, is_volatile = false, accept_invitation = false;
+    bool dont_update = true; // always
+
+    vorlix::endpoint_t connect_endpoint;
+    string_t uri_password; // what a link brings with it, as Base64
+    string_t global_config_path;
+    string_t user_path;
+    string_t play_file; // a recording
+    blob_t invitation;
+    array_t<int32_t> unblock_numbers;
+    string_array_t parameters; // free arguments of the modes that take some
+
+    // Takes an address as users type it, or a link. False where it is none; then everything stays.
+    bool set_connect_address(char_view_t text);
+
+private:
+    void set_mode(process_mode_t its_mode);
+    void parse(string_array_t arguments);
+};
+
+// The option that leads to a mode, to name it in messages and to start it. "" for a number without one.
+char_view_t option_of(process_mode_t mode);
+// Whether somebody gives it as a command, and takes the exit status for its success.
+bool is_command(process_mode_t mode);
+
+} // namespace app

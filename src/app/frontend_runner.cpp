@@ -1,0 +1,147 @@
+#include "app/frontend_runner.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "app/machine_description.h"
+#include "app/process_launcher.h"
+#include "base/system/clocks.h"
+#include "base/system/version.h"
+#include "ipc/service_socket.h"
+#include "session/local_identity.h"
+
+namespace app {
+
+frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
+                                     service_listener_t& listener)
+    : installation_(start.installation), ui_thread_(ui), listener_(listener), ui_(ui),
+      control_(pool_.executor()), workers_(pool_.workers()) {
+    find_running_service(
+        installation_); // it tells whose settings count; without one it will be the user's own
+    has_system_settings_ = installation_.is_system_wide;
+    if (!installation_.load_settings(role.mode, role.settings, store_))
+        throw construct_exception_t("The settings can't be used.");
+    disk_.start("disk");
+    store_.save_on(disk_);
+    pool_.start();
+}
+
+frontend_runner_t::~frontend_runner_t() {
+    is_ending_ = true;
+    ui_.close();
+    workers_.close();
+    control_.close();
+    pool_.call_wait([this] { service_.reset(); });
+    pool_.stop();
+}
+
+void frontend_runner_t::start() {
+    ui_.open();
+    control_.open();
+    workers_.open();
+    control_.post([this] { find(); });
+}
+
+session_t::surroundings_t frontend_runner_t::surroundings() {
+    return {.pool = pool_,
+            .ui = ui_thread_,
+            .x11 = x11_,
+            .settings = store_,
+            .open_link = [this] { return open_link(); },
+            .owner = [this] { return local_identity(store_); }};
+}
+
+// The computer's own service comes again by itself. After an update that is a newer one, to which only the
+// new program can talk.
+link_end_t frontend_runner_t::wait_for_service() {
+    constexpr uint32_t patience_ms = 60000, pause_ms = 50;
+    const string_t own_socket = program_version().to_string();
+    const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
+        std::error_code gone;
+        return file.is_socket(gone) && own_socket != file.path().filename().c_str();
+    };
+    for (uint32_t waited_ms = 0; waited_ms < patience_ms && !is_ending_; waited_ms += pause_ms) {
+        link_end_t found = find_running_service(installation_);
+        if (found.is_valid())
+            return found;
+        std::error_code error;
+        const std::filesystem::directory_iterator files(installation_.service_folder(true).c_str(), error);
+        if (!newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket))
+            return {};
+        sleep_ms(pause_ms);
+    }
+    return {};
+}
+
+void frontend_runner_t::find() {
+    if (service_ && service_->channel().is_connected())
+        return;
+    service_.reset();
+    link_end_t end = has_system_settings_ ? wait_for_service() : link_end_t();
+    if (!end.is_valid() && !newer_program().is_empty())
+        return tell([](service_listener_t& listener) { listener.on_other_installation(); });
+    if (!end.is_valid() && !has_system_settings_)
+        end = find_service(installation_);
+    if (!end.is_valid())
+        return tell([](service_listener_t& listener) { listener.on_service(false); });
+    if (installation_.is_system_wide != has_system_settings_)
+        return tell([](service_listener_t& listener) { listener.on_other_installation(); });
+
+    service_ = std::make_unique<service_client_t>(
+        installation_, pool_, std::move(end), store_, ipc::role_t::frontend);
+    add_handlers(*service_);
+    if (!service_->start()) {
+        log_write_l4(log_, "the service doesn't greet this process");
+        service_.reset();
+        return tell([](service_listener_t& listener) { listener.on_service(false); });
+    }
+    tell([](service_listener_t& listener) { listener.on_service(true); });
+    workers_.post([this] {
+        auto record = make_ref<ipc::describe_machine_t>();
+        record->machine = describe_machine(x11_);
+        control_.post([this, record] {
+            if (service_)
+                service_->channel().send(*record);
+        });
+    });
+}
+
+void frontend_runner_t::add_handlers(service_client_t& service) {
+    ipc_channel_t& channel = service.channel();
+    service.set_end_handler([this] {
+        tell([](service_listener_t& listener) { listener.on_service(false); });
+        control_.post([this] { find(); });
+    });
+    channel.add_handler(record_handler<ipc::network_state_t>([this](const auto& state) {
+        tell([state](service_listener_t& listener) { listener.on_network(state); });
+    }));
+    channel.remove_handler(ipc::settings_page_t::packet_info.type); // others have no use for it
+    channel.add_handler(record_handler<ipc::settings_page_t>([this](const auto& asked) {
+        if (asked->page != 0)
+            tell([page = asked->page](service_listener_t& listener) { listener.on_settings_page(page); });
+    }));
+    channel.set_connect_handler([this, &channel] {
+        const auto link = std::make_shared<link_end_t>(channel.accept());
+        if (link->is_valid())
+            tell([link](service_listener_t& listener) { listener.on_session(std::move(*link)); });
+    });
+}
+
+link_end_t frontend_runner_t::open_link() {
+    find();
+    return service_ ? connect_to_service(installation_.service_folder(installation_.is_system_wide))
+                    : link_end_t();
+}
+
+void frontend_runner_t::reconnect_relay() {
+    control_.post([this] {
+        if (service_)
+            service_->channel().send(ipc::reconnect_t());
+    });
+}
+
+void frontend_runner_t::tell(callable_t<void(service_listener_t&)> call) {
+    ui_.post([this, call = std::move(call)] { call(listener_); });
+}
+
+} // namespace app

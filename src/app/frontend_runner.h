@@ -1,0 +1,77 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "app/roles.h"
+#include "app/service_client.h"
+#include "base/threads/msg_loop.h"
+#include "base/threads/msg_port.h"
+#include "display/x_dispatcher.h"
+#include "session/session.h"
+
+namespace app {
+
+// What the windows hear of the service, on their thread.
+class service_listener_t {
+public:
+    virtual ~service_listener_t() = default;
+
+    virtual void on_service(bool is_there) = 0; // when it goes, it is looked for again by itself
+    // It belongs to another installation than the settings that this process has read, or to a newer program,
+    // after an update: start that in place of this one.
+    virtual void on_other_installation() = 0;
+    virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0; // now, and after each change
+    virtual void on_settings_page(uint8_t page) = 0;                         // somebody asks for it
+    // The other computer has switched sides: a session_t with this link shows it.
+    virtual void on_session(link_end_t link) = 0;
+};
+
+// What all windows of a frontend share: its threads, its settings, and the service.
+//
+//   gtk_thread_t ui;
+//   frontend_runner_t runner(start, role, ui, listener);           // the settings can be used
+//   runner.start();                                                // finds the service, or starts one
+//   session_t session(runner.surroundings(), window, {address});   // at once: it waits for that
+//   ui.run();
+class frontend_runner_t {
+public:
+    // Raises construct_exception_t without settings, x11_exception_t without a display.
+    frontend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
+                      service_listener_t& listener);
+    ~frontend_runner_t(); // after all sessions
+
+    void start();
+
+    config_store_t& settings() { return store_; }
+    worker_pool_t& pool() { return pool_; }
+    x_dispatcher_t& x11() { return x11_; }
+    session_t::surroundings_t surroundings();
+
+    void reconnect_relay(); // at once
+
+private:
+    // On the control thread
+    void find();
+    link_end_t wait_for_service();
+    link_end_t open_link();
+    void add_handlers(service_client_t& service);
+    void tell(callable_t<void(service_listener_t&)> call);
+
+    const log_source_t log_{"frontend"};
+    installation_t& installation_;
+    dispatcher_t& ui_thread_;
+    service_listener_t& listener_;
+    msg_loop_t disk_; // saves the settings
+    config_store_t store_;
+    bool has_system_settings_ = false;
+    std::atomic<bool> is_ending_ = false;
+    x_dispatcher_t x11_;
+    worker_pool_t pool_;
+    std::unique_ptr<service_client_t> service_; // only for the control thread
+    msg_port_t ui_;
+    msg_port_t control_;
+    msg_port_t workers_;
+};
+
+} // namespace app

@@ -1,0 +1,94 @@
+#include "app/installation.h"
+
+#include <unistd.h>
+
+#include "app/command_line.h"
+#include "app/process_launcher.h"
+#include "base/system/clocks.h"
+#include "base/system/user.h"
+#include "ipc/service_socket.h"
+#include "security/profile_upgrade.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t patience_ms = 60000;
+constexpr uint32_t pause_ms = 10;
+constexpr uint32_t restart_ms = 500;
+
+const log_source_t& log() {
+    static const log_source_t source("installation");
+    return source;
+}
+
+} // namespace
+
+string_array_t installation_t::arguments() const {
+    string_array_t result;
+    if (!given_.user.is_empty())
+        result.append_all({"--user-path", given_.user});
+    if (!given_.system.is_empty())
+        result.append_all({"--global-cfg-path", given_.system});
+    return result;
+}
+
+string_t installation_t::service_folder(bool system_wide) const {
+    const string_t& given = system_wide ? given_.system : given_.user;
+    if (!given.is_empty())
+        return given;
+    const string_t usual = app::service_folder(system_wide);
+    return usual.is_empty() ? own_dir(home_dir()) : usual;
+}
+
+bool installation_t::load_settings(process_mode_t mode, config_setup_t setup, config_store_t& store) const {
+    given_folders_t folders = given_;
+    if (!is_system_wide && getuid() == 0 &&
+        folders.user.is_empty()) // else root would take those at the screen
+        folders.user = own_dir(home_dir());
+    if (!app_paths_init(mode, is_system_wide, folders))
+        return false;
+    setup.is_system_wide = is_system_wide;
+    try {
+        config_init_layers(store, with_profiles(std::move(setup)));
+    } catch (const std::exception& exception) {
+        log_write_l4(log(), "the settings can't be used: %s", exception.what());
+        return false;
+    }
+    return true;
+}
+
+link_end_t find_running_service(installation_t& installation) {
+    for (const bool is_system_wide : {true, false}) {
+        link_end_t found = connect_to_service(installation.service_folder(is_system_wide));
+        if (found.is_valid()) {
+            installation.is_system_wide = is_system_wide;
+            return found;
+        }
+    }
+    return {};
+}
+
+link_end_t find_service(installation_t& installation) {
+    const uint64_t end = monotonic_ms() + patience_ms;
+    child_program_t starting;
+    for (uint64_t next_start = 0; monotonic_ms() < end; sleep_ms(pause_ms)) {
+        link_end_t found = find_running_service(installation);
+        if (found.is_valid())
+            return found;
+        const auto status = starting.status();
+        if (status && *status != 0) {
+            log_write_l4(log(), "there is no service, and a new one ends with %i", *status);
+            return {};
+        }
+        // With status 0, another one was first. That should answer soon, but may also just be ending.
+        if (status)
+            next_start = monotonic_ms() + restart_ms;
+        if (!starting.is_set() && monotonic_ms() >= next_start)
+            starting = start_again(installation, {option_of(mode::local_service)});
+    }
+    log_write_l4(log(), "no service answers");
+    return {};
+}
+
+} // namespace app

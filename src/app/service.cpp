@@ -1,0 +1,99 @@
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "actor/scheduler.h"
+#include "app/end_signal.h"
+#include "app/program.h"
+#include "base/system/memory.h"
+#include "base/system/platform.h"
+#include "base/threads/worker_pool.h"
+#include "desktop/bus_thread.h"
+#include "desktop/login_manager.h"
+#include "security/two_factor.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t worker_count = 4;
+
+void raise_file_limit() { // each link and line takes some
+    rlimit limit{};
+    if (getrlimit(RLIMIT_NOFILE, &limit) == 0) {
+        limit.rlim_cur = limit.rlim_max;
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
+}
+
+// A window starts it, and whoever waits for that window's output shall not wait for the service, too.
+void let_go_of_output() {
+    const fd_handle_t nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
+    for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        dup2(nowhere.fd(), standard);
+}
+
+} // namespace
+
+int run_service(const process_start_t& start, const role_t& role) {
+    return run_service_with(start, role, {});
+}
+
+// Whoever looks for the service finds it when it has its settings, and waits for the rest. It ends in the
+// reverse order.
+int run_service_with(const process_start_t& start, const role_t& role,
+                     const callable_t<void(app_controller_t&)>& beside) {
+    installation_t& installation = start.installation;
+    installation.is_system_wide = role.mode == mode::service;
+    if (!installation.is_system_wide)
+        let_go_of_output();
+    keep_freed_memory();
+    raise_file_limit();
+    waitable_t& end = end_signal();
+    bus_thread_t bus;
+    follow_login_sessions(bus);
+
+    service_socket_t socket(installation.service_folder(installation.is_system_wide),
+                            installation.is_system_wide);
+    const service_socket_t::lock_t lock = socket.lock();
+    if (lock != service_socket_t::lock_t::held)
+        return lock == service_socket_t::lock_t::other_is_running ? 0 : 1;
+
+    msg_loop_t disk;
+    disk.start("conf");
+    worker_pool_t pool(worker_count);
+    pool.start();
+    pool.workers().post(
+        [] { log_write_l6("service", "%S", distribution_description()); }); // asks other programs
+    config_store_t settings;
+    if (!installation.load_settings(role.mode, role.settings, settings))
+        return 1;
+    two_factor_key_migrate(settings);
+    settings.save_on(disk);
+    if (!socket.open())
+        return 1;
+
+    fiber::scheduler_t scheduler;
+    fiber::fiber_create(scheduler, [&] {
+        scheduler.watch_add(end, poll_read, [&](uint32_t) {
+            scheduler.watch_remove(end);
+            scheduler.quit();
+        });
+        const auto identity = vorlix::identity_setup(settings, disk);
+        if (!identity)
+            return;
+        vorlix::proxy_search_t proxies;
+        proxies.from_environment();
+        vorlix::vorlix_node node(settings, identity, proxies);
+        node.start();
+        app_controller_t controller(
+            installation, {.disk = disk, .workers = pool.workers(), .bus = bus}, settings, socket, node);
+        if (beside)
+            fiber::fiber_spawn([&] { beside(controller); });
+        controller.run();
+    });
+    scheduler.run();
+    return 0;
+}
+
+} // namespace app

@@ -1,0 +1,495 @@
+#include "session/accept_session.h"
+
+#include <algorithm>
+
+#include "base/errors/call_logged.h"
+#include "base/system/clocks.h"
+#include "session/local_identity.h"
+
+namespace app {
+
+namespace {
+
+enum answer_t : uint8_t { done, failed, forbidden, unsupported };
+
+// What only makes sense for who controls this computer.
+constexpr permission_id_t needs_input[] = {permission_id_t::block_input,
+                                           permission_id_t::sas,
+                                           permission_id_t::lock_desk,
+                                           permission_id_t::privacy_feature};
+
+// What the viewer has only when he asks for it, and each time anew. The rest is on as soon as it is allowed.
+constexpr permission_id_t is_asked_for[] = {
+    permission_id_t::block_input, permission_id_t::lock_desk, permission_id_t::privacy_feature};
+
+constexpr permission_id_t ends_when_forbidden[] = {permission_id_t::block_input,
+                                                   permission_id_t::privacy_feature};
+
+template <size_t size>
+bool is_among(const permission_id_t (&list)[size], permission_id_t permission) {
+    return std::ranges::find(list, permission) != std::end(list);
+}
+
+} // namespace
+
+accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_t link)
+    : surroundings_(surroundings),
+      is_adaptive_(surroundings.settings.read_bool("kl.features.quality_adaptive").value_or(false)),
+      profiles_(surroundings.settings), link_(surroundings.pool, std::move(link)), peer_(link_),
+      screen_(surroundings.desktop, surroundings.pool, peer_,
+              surroundings.settings.read_bool("kl.debug.dump_rcvd_keys").value_or(false),
+              [this] { last_activity_ms_ = monotonic_ms(); }),
+      modules_(make_session_modules({.desktop = surroundings.desktop,
+                                     .screen = screen_,
+                                     .peer = peer_,
+                                     .fail = {this, &accept_session_t::on_module_failure}})),
+      ui_(surroundings.ui), control_(surroundings.pool.executor()),
+      disconnect_mode_(surroundings.settings, layer_id_t::none, "kl.security.auto_disconnect.mode",
+                       [this] {
+                           control_.post({this, &accept_session_t::check_activity});
+                       }),
+      disconnect_timeout_(surroundings.settings, layer_id_t::none, "kl.security.auto_disconnect.timeout",
+                          [this] {
+                              control_.post({this, &accept_session_t::check_activity});
+                          }),
+      idle_timer_([this] {
+          control_.post({this, &accept_session_t::check_activity});
+      }) {
+    profiles_.detach();
+    ui_.open();
+    control_.open();
+
+    link_.add_handler(record_handler<local::visitor_t>(this, &accept_session_t::on_visitor));
+    link_.add_handler(record_handler<local::admission_t>(this, &accept_session_t::on_admission));
+    link_.add_handler(record_handler<local::permissions_t>(this, &accept_session_t::on_restored));
+    link_.add_handler(record_handler<local::route_t>(this, &accept_session_t::on_route));
+    link_.add_handler(record_handler<local::end_t>([this](const auto& end) { close(end->result); }));
+    link_.add_handler(record_handler<local::line_full_t>(
+        [this](const auto& line) { screen_.set_line_full(line->is_full); }));
+    link_.add_handler(record_handler<local::line_rate_t>(
+        [this](const auto& line) { screen_.set_line_rate(line->kilobytes_per_second); }));
+    peer_.add_handler(record_handler<peer::command_t>(this, &accept_session_t::on_command));
+    peer_.add_handler(record_handler<peer::monitor_choice_t>(
+        [this](const auto& choice) { screen_.choose_monitor(choice->index); }));
+    link_.set_handler([this] { close(tramix_ipc_error); });
+    surroundings_.pool.call([this] { link_.start(); });
+}
+
+accept_session_t::~accept_session_t() {
+    end(tramix_quit);
+    ui_.close();
+    control_.close();
+    surroundings_.pool.call_wait([this] {
+        link_.stop();
+        finish(tramix_quit);
+    });
+}
+
+accept_status_t accept_session_t::status() const {
+    const std::lock_guard guard(mutex_);
+    return status_;
+}
+
+// Who it is, and what he may do
+
+void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (status_.state != state_t::connecting)
+            return;
+        status_.state = visitor->is_asked ? state_t::asking : state_t::admitting;
+        status_.viewer = visitor->viewer;
+        status_.program = visitor->program;
+        status_.address = visitor->address;
+        status_.channel_mask = visitor->channel_mask;
+        status_.is_scam = visitor->is_scam;
+        status_.profile_names = profiles_.list_names(profile_filter_t::shown);
+        const uint32_t id = visitor->viewer.id;
+        is_own_screen_ = id != 0 && surroundings_.settings.read_uint32("kl.vorlix.id") == id;
+        if (visitor->viewer.is_verified && profiles_.has_previous_session(id)) {
+            previous_ = profiles_.previous_session_profile(id);
+            status_.profile_names.insert(0, profile_previous_session);
+        }
+        status_.profile = first_profile();
+        update_permissions();
+    }
+    log_write_l6(log_, "%S, %S", visitor->viewer.address, visitor->address.to_string());
+    settle_soon();
+}
+
+permission_profile_t accept_session_t::first_profile() const {
+    if (status_.is_scam)
+        return find_profile(profile_scam_protection);
+    if (previous_)
+        return *previous_;
+    try {
+        return find_profile(profile_choice_default(surroundings_.settings).name);
+    } catch (const exception_t& error) { // no profile is enabled
+        log_write_l4(log_, "nothing is allowed: %S", error.message());
+        return permission_profile_t();
+    }
+}
+
+permission_profile_t accept_session_t::find_profile(const string_t& name) const {
+    if (name == profile_previous_session)
+        return previous_.value_or(permission_profile_t());
+    return profiles_.get(name);
+}
+
+void accept_session_t::on_admission(const ref_ptr<local::admission_t>& admission) {
+    using kind_t = profile_choice_t::kind_t;
+    const profile_choice_t& choice = admission->profile;
+    const bool is_known = choice.kind == kind_t::plain || choice.kind == kind_t::whole ||
+                          (choice.kind == kind_t::named && !choice.name.is_empty());
+    if (!is_known) {
+        log_write_l4(log_, "the service names no profile");
+        return end(tramix_logon_disabled);
+    }
+    {
+        const std::lock_guard guard(mutex_);
+        if (runs() || status_.state == state_t::closed)
+            return;
+        status_.state = state_t::running;
+        status_.start_ms = monotonic_ms();
+        status_.channel_mask = admission->channel_mask;
+        status_.can_switch_back = admission->way == connection_trace_kind::user_switch;
+        is_granted_by_user_ = choice.kind == kind_t::plain;
+        if (!is_restored_ && choice.kind == kind_t::named)
+            status_.profile = find_profile(choice.name);
+        else if (!is_restored_ && choice.kind == kind_t::whole)
+            status_.profile = choice.profile;
+        update_permissions();
+    }
+    last_activity_ms_ = monotonic_ms();
+    settle_soon();
+}
+
+// Another backend has died, and this one goes on in its place.
+void accept_session_t::on_restored(const ref_ptr<local::permissions_t>& permissions) {
+    if (permissions->reason != local::permissions_t::reason_t::restored)
+        return;
+    {
+        const std::lock_guard guard(mutex_);
+        is_restored_ = true;
+        status_.profile = permissions->profile;
+        for (const permission_id_t permission : all_permissions) {
+            const peer::feature_state_t state = permissions->states[permission];
+            if (state.is_enabled() || state.is_disabled())
+                wishes_[permission] = state.is_enabled();
+        }
+        update_permissions();
+    }
+    settle_soon();
+}
+
+void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
+    {
+        const std::lock_guard guard(mutex_);
+        status_.is_direct = route->is_direct;
+        status_.cipher = route->cipher;
+        status_.fingerprint = route->fingerprint;
+    }
+    screen_.set_route(route->is_direct, route->is_near);
+    settle_soon();
+}
+
+void accept_session_t::update_permissions() {
+    const permission_profile_t& profile = status_.profile;
+    for (const permission_id_t permission : all_permissions) {
+        peer::feature_state_t state;
+        state.set_allowed(profile.has(permission) &&
+                          (profile.has(permission_id_t::input) || !is_among(needs_input, permission)));
+        state.set_supported(modules_[permission] &&
+                            peer::has_channel(status_.channel_mask, feature_of(permission).channel));
+        if (is_own_screen_ && permission == permission_id_t::privacy_feature)
+            state.set_supported(false); // he would sit in the dark himself
+        if (!state.is_allowed() && is_among(ends_when_forbidden, permission))
+            wishes_[permission].reset();
+        if (wishes_[permission] || !is_among(is_asked_for, permission))
+            state.set_enabled(wishes_[permission].value_or(true));
+        status_.permissions[permission] = state;
+    }
+}
+
+// The user here
+
+void accept_session_t::accept() {
+    local::permissions_t answer;
+    answer.reason = local::permissions_t::reason_t::accepted;
+    {
+        const std::lock_guard guard(mutex_);
+        if (status_.state != state_t::asking)
+            return;
+        status_.state = state_t::admitting;
+        answer.profile = status_.profile;
+        answer.states = status_.permissions;
+    }
+    link_.send(answer);
+    settle_soon();
+}
+
+void accept_session_t::end(result_t reason) {
+    if (close(reason))
+        link_.send(local::end_t(reason));
+}
+
+void accept_session_t::set_permission(permission_id_t permission, bool on) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (!status_.can_change(permission))
+            return;
+        status_.profile.values[permission] = on ? permission_value_t::on : permission_value_t::off;
+        update_permissions();
+    }
+    log_write_l6(log_, "%S: %s", permission_trace_name(permission), on ? "allowed" : "forbidden");
+    settle_soon();
+}
+
+void accept_session_t::set_profile(const string_t& name) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (!status_.profile.can_switch() || !status_.profile_names.contains(name))
+            return;
+        status_.profile = find_profile(name);
+        update_permissions();
+    }
+    log_write_l6(log_, "profile \"%S\"", name);
+    settle_soon();
+}
+
+void accept_session_t::ask_switch_back() {
+    if (status().can_switch_back)
+        link_.send(local::command_t(local::command_t::kind_t::switch_back));
+}
+
+// The viewer
+
+void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (!runs())
+            return;
+    }
+    using enum session_command_t;
+    const session_command_t command{record->command};
+    const auto feature = std::ranges::find_if(session_features, [&](const feature_t& candidate) {
+        return candidate.command != no_command &&
+               candidate.command == (command == clipboard_text ? clipboard : command);
+    });
+    if (feature != std::end(session_features))
+        return switch_feature(*feature, *record);
+
+    switch (command) {
+    case send_screen: {
+        const std::lock_guard guard(mutex_);
+        wants_screen_ = record->argument != 0;
+        break;
+    }
+    case fit_mode:
+        return change_mode(*record);
+    case reset_mode:
+    case sysinfo:
+        return answer(*record, unsupported);
+    case adaptive_quality:
+        if (!is_adaptive_)
+            return;
+        [[fallthrough]];
+    default:
+        if (!screen_.on_command(command, record->argument))
+            log_write_l5(log_, "ignores the command %u, %i", record->command, record->argument);
+        return;
+    }
+    settle_soon();
+}
+
+void accept_session_t::switch_feature(const feature_t& feature, const peer::command_t& command) {
+    const permission_id_t permission = feature.permission;
+    uint8_t status = done;
+    {
+        const std::lock_guard guard(mutex_);
+        const peer::feature_state_t state = status_.permissions[permission];
+        if (!state.is_supported())
+            status = unsupported;
+        else if (!state.is_allowed() && is_among(is_asked_for, permission))
+            status = forbidden;
+        else
+            wishes_[permission] = command.argument != 0;
+        update_permissions();
+    }
+    if (status != done)
+        log_write_l5(log_,
+                     "%S is %s",
+                     permission_trace_name(permission),
+                     status == forbidden ? "forbidden" : "not supported");
+    if (status != done && permission == permission_id_t::privacy_feature)
+        answer(command, status);
+    settle_soon();
+}
+
+void accept_session_t::change_mode(const peer::command_t& command) {
+    const auto size = static_cast<uint32_t>(command.argument);
+    if (!status().permissions[permission_id_t::input].is_allowed())
+        return answer(command, forbidden);
+    if (!screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)}))
+        answer(command, failed);
+}
+
+void accept_session_t::answer(const peer::command_t& command, uint8_t status) {
+    peer::command_result_t result;
+    result.command = command.command;
+    result.argument = command.argument;
+    result.status = status;
+    peer_.send(result, result.channel());
+}
+
+void accept_session_t::on_module_failure(permission_id_t permission) {
+    {
+        const std::lock_guard guard(mutex_);
+        wishes_[permission] = false;
+        update_permissions();
+    }
+    log_write_l4(log_, "%S has failed", permission_trace_name(permission));
+    peer::command_t command;
+    command.command = static_cast<uint8_t>(feature_of(permission).command);
+    command.argument = 1;
+    answer(command, failed);
+    settle_soon();
+}
+
+// What follows from it
+
+void accept_session_t::settle_soon() {
+    if (!is_settling_.exchange(true))
+        control_.post({this, &accept_session_t::settle});
+}
+
+void accept_session_t::settle() {
+    is_settling_ = false;
+    accept_status_t now;
+    bool sends_screen = false;
+    bool is_remembered = false;
+    result_t reason;
+    {
+        const std::lock_guard guard(mutex_);
+        now = status_;
+        sends_screen =
+            wants_screen_ && peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix);
+        is_remembered = is_granted_by_user_ && now.viewer.is_verified;
+        reason = reason_;
+    }
+    if (now.state == state_t::closed) {
+        finish(reason);
+    } else if (now.state == state_t::running) {
+        begin();
+        screen_.set_sending(sends_screen);
+        for (const permission_id_t permission : all_permissions) {
+            const bool is_active = now.permissions[permission].is_active();
+            if (modules_[permission] && std::exchange(active_[permission], is_active) != is_active)
+                modules_[permission]->set_active(is_active);
+        }
+        if (is_remembered && (!told_ || told_->profile != now.profile))
+            profiles_.remember_session(now.viewer.id, now.profile);
+        tell_permissions(now);
+    }
+    tell_window();
+}
+
+void accept_session_t::begin() {
+    if (std::exchange(has_begun_, true))
+        return;
+    local::backend_ready_t ready;
+    ready.program = peer::announced_version_record(surroundings_.settings, missing_capabilities(modules_));
+    ready.name = local_identity_name(surroundings_.settings);
+    link_.send(ready); // before all that is for the viewer
+    surroundings_.desktop.add_viewer();
+    if (!surroundings_.desktop.has_pictures())
+        link_.send(local::command_t(local::command_t::kind_t::cannot_capture));
+    screen_.start();
+    check_activity();
+}
+
+void accept_session_t::finish(result_t reason) {
+    if (std::exchange(has_finished_, true))
+        return;
+    log_write_l6(log_, "ends: %S", reason.to_string());
+    screen_.set_sending(false);
+    for (const permission_id_t permission : all_permissions) {
+        if (active_[permission]) {
+            modules_[permission]->on_session_end(reason);
+            modules_[permission]->set_active(false);
+        }
+    }
+    if (has_begun_)
+        surroundings_.desktop.remove_viewer();
+}
+
+void accept_session_t::tell_permissions(const accept_status_t& now) {
+    for (const permission_id_t permission : all_permissions) {
+        if (told_ && told_->permissions[permission] == now.permissions[permission])
+            continue;
+        peer::permission_t record;
+        record.feature = feature_of(permission).code;
+        record.state = now.permissions[permission];
+        peer_.send(record, record.channel());
+    }
+    if (!told_ || told_->permissions != now.permissions || told_->profile != now.profile) {
+        local::permissions_t record;
+        record.profile = now.profile;
+        record.states = now.permissions;
+        link_.send(record);
+    }
+    told_ = now;
+}
+
+// Ends the session of a viewer who does nothing, where the user wants it so.
+void accept_session_t::check_activity() {
+    const accept_status_t now = status();
+    if (now.state != state_t::running || disconnect_mode_.get() != 1 ||
+        !peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix))
+        return idle_timer_.stop();
+    const uint64_t limit_ms = uint64_t{disconnect_timeout_.get()} * 1000;
+    const uint64_t idle_ms = monotonic_ms() - last_activity_ms_;
+    if (idle_ms < limit_ms)
+        return idle_timer_.start_once((limit_ms - idle_ms) * 1000);
+    log_write_l6(log_, "the viewer has done nothing for %u minutes", static_cast<uint32_t>(idle_ms / 60000));
+    end(tramix_auto_disconnect);
+}
+
+result_t accept_session_t::reason() const {
+    const std::lock_guard guard(mutex_);
+    return reason_;
+}
+
+bool accept_session_t::close(result_t reason) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (status_.state == state_t::closed)
+            return false;
+        status_.state = state_t::closed;
+        reason_ = reason;
+    }
+    settle_soon();
+    return true;
+}
+
+void accept_session_t::tell_window() {
+    if (is_telling_window_.exchange(true))
+        return;
+    ui_.post([this] {
+        is_telling_window_ = false;
+        const state_t state = status().state;
+        accept_window_t* const window = surroundings_.window;
+        if (window && state != state_t::connecting) {
+            if (state == state_t::closed && is_shown_)
+                window->remove_session(*this, reason());
+            else if (state != state_t::closed && !std::exchange(is_shown_, true))
+                window->add_session(*this);
+            else if (state != state_t::closed)
+                window->update_session(*this);
+        }
+        if (state == state_t::closed)
+            surroundings_.on_end(*this); // this may be gone now
+    });
+}
+
+} // namespace app

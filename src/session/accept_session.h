@@ -1,0 +1,165 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "base/threads/msg_port.h"
+#include "base/threads/timers.h"
+#include "config/setting.h"
+#include "ipc/ipc_channel.h"
+#include "ipc/session_channel.h"
+#include "security/permission_profiles.h"
+#include "session/accept_window.h"
+#include "session/features.h"
+#include "session/records.h"
+#include "session/session_modules.h"
+#include "session/shared_desktop.h"
+#include "session/shared_screen.h"
+
+namespace app {
+
+// A session as the window of the computer that is seen shows it.
+struct accept_status_t {
+    enum class state_t : uint8_t {
+        connecting, // who it is isn't known yet
+        asking,     // he waits for accept() or end(), unless he knows a password
+        admitting,  // without asking
+        running,
+        closed,
+    };
+    state_t state = state_t::connecting;
+
+    local::person_t viewer;
+    peer::version_record_t program; // his
+    vorlix::endpoint_t address;     // of his computer, when it is known
+    uint32_t channel_mask = 0;
+    bool is_scam = false;
+    bool can_switch_back = false; // he was seen before: see ask_switch_back()
+    uint64_t start_ms = 0;        // when he came in, by monotonic_ms()
+
+    bool is_direct = false;
+    string_t cipher;
+    string_t fingerprint;
+
+    permission_profile_t profile; // in force
+    string_array_t profile_names; // to choose from
+    permission_map_t<peer::feature_state_t> permissions;
+
+    // Whether the user can change it.
+    bool can_change(permission_id_t permission) const {
+        return permissions[permission].is_supported() && profile.is_changeable(permission);
+    }
+};
+
+// A session on the computer that is seen: who the viewer is, and what he may do at this moment.
+//
+//   accept_session_t session(surroundings, std::move(link));   // window < add_session()
+//   session.accept();                                          // window < update_session()
+//   session.set_permission(permission_id_t::input, false);     // and he lets go of all keys
+//
+// All operations are for the thread of the windows, and return at once.
+//
+// Whatever changes what he may do changes `state_`, on any thread. Then settle() runs on the control thread,
+// has screen and modules do what the state says, and tells viewer, service and window. So no order of events
+// leaves somebody with more than he has.
+class accept_session_t final {
+public:
+    // What it shares with the others of its process. All of it outlives the session.
+    struct surroundings_t {
+        worker_pool_t& pool;
+        dispatcher_t& ui; // the thread of the windows
+        config_store_t& settings;
+        shared_desktop_t& desktop;
+        accept_window_t* window;                    // null: nobody is asked, nor told
+        callable_t<void(accept_session_t&)> on_end; // there, too; it may delete the session
+    };
+
+    accept_session_t(const surroundings_t& surroundings, link_end_t link);
+    ~accept_session_t(); // ends it
+
+    accept_status_t status() const;
+    session_channel_t::counters_t traffic() const { return peer_.counters(); }
+
+    void accept();                                 // with what is ticked
+    void end(result_t reason = tramix_user_close); // or dismiss him
+    void set_permission(permission_id_t permission, bool on);
+    void set_profile(const string_t& name);
+    void ask_switch_back();
+
+private:
+    using state_t = accept_status_t::state_t;
+
+    // On a worker, in the order of the records
+    void on_visitor(const ref_ptr<local::visitor_t>& visitor);
+    void on_admission(const ref_ptr<local::admission_t>& admission);
+    void on_restored(const ref_ptr<local::permissions_t>& permissions);
+    void on_route(const ref_ptr<local::route_t>& route);
+    void on_command(const ref_ptr<peer::command_t>& record);
+    void switch_feature(const feature_t& feature, const peer::command_t& command);
+    void change_mode(const peer::command_t& command);
+    void answer(const peer::command_t& command, uint8_t status);
+
+    void on_module_failure(permission_id_t permission); // on any thread
+
+    // With the mutex held
+    permission_profile_t find_profile(const string_t& name) const; // one that is gone grants nothing
+    permission_profile_t first_profile() const;
+    void update_permissions();
+    bool runs() const { return status_.state == state_t::running; }
+
+    // On the control thread
+    void settle();
+    void begin();
+    void finish(result_t reason);
+    void tell_permissions(const accept_status_t& now);
+    void check_activity();
+
+    void settle_soon();
+    bool close(result_t reason); // false when it was
+    result_t reason() const;
+    void tell_window();
+
+    const log_source_t log_{"accepted session"};
+    const surroundings_t surroundings_;
+    const bool is_adaptive_;
+
+    mutable std::mutex mutex_; // guards what follows
+    accept_status_t status_;
+    permission_profiles_t profiles_;
+    std::optional<permission_profile_t> previous_; // what he had the last time
+    permission_map_t<std::optional<bool>> wishes_; // what he has switched on and off
+    bool wants_screen_ = true;
+    bool is_own_screen_ = false;      // he sits in front of it
+    bool is_granted_by_user_ = false; // else a password decides, which nobody remembers
+    bool is_restored_ = false;        // after the death of another backend
+    result_t reason_;
+
+    ipc_channel_t link_;
+    session_channel_t peer_;
+    shared_screen_t screen_;
+    const session_modules_t modules_;
+    std::atomic<uint64_t> last_activity_ms_ = 0;
+
+    // Only the control thread touches these.
+    bool has_begun_ = false;
+    bool has_finished_ = false;
+    permission_map_t<bool> active_{false};
+    std::optional<accept_status_t> told_; // to viewer and service
+
+    bool is_shown_ = false; // only for the thread of the windows
+
+    std::atomic<bool> is_settling_ = false;
+    std::atomic<bool> is_telling_window_ = false;
+    msg_port_t ui_;
+    msg_port_t control_;
+    setting_t<uint32_t> disconnect_mode_;
+    setting_t<uint32_t> disconnect_timeout_;
+    posix_timer_t idle_timer_;
+};
+
+} // namespace app

@@ -1,0 +1,261 @@
+#include <gtest/gtest.h>
+
+#include "security/test_installation.h"
+#include "session/test_host.h"
+
+namespace app {
+namespace {
+
+using enum permission_id_t;
+using state_t = accept_status_t::state_t;
+using command_t = session_command_t;
+using server_t = test_desktop_t::server_t;
+
+class accept_session : public testing::Test {
+protected:
+    accept_session() { installation.start_administrator(settings); }
+
+    static profile_choice_t named(const char* name) {
+        return {.kind = profile_choice_t::kind_t::named, .name = name};
+    }
+    void remember(uint32_t id, std::initializer_list<permission_id_t> granted) {
+        permission_profile_t profile;
+        for (const permission_id_t permission : all_permissions)
+            profile.changeable[permission] = permission_value_t::on;
+        for (const permission_id_t permission : granted)
+            profile.values[permission] = permission_value_t::on;
+        ASSERT_TRUE(permission_profiles_t(settings).remember_session(id, profile));
+    }
+    array_t<permission_id_t> remembered(uint32_t id) {
+        return permission_granted_list(permission_profiles_t(settings).previous_session_profile(id).values);
+    }
+
+    const test_installation_t installation;
+    config_store_t settings;
+};
+
+// The keys and buttons that viewers hold.
+std::string held(const test_desktop_t& desktop) {
+    const std::string keys = desktop.run({"xinput", "query-state", "Virtual core XTEST keyboard"}),
+                      buttons = desktop.run({"xinput", "query-state", "Virtual core XTEST pointer"});
+    std::string all;
+    for (const std::string& states : {keys, buttons}) {
+        std::istringstream lines(states);
+        for (std::string line; std::getline(lines, line);) {
+            if (line.ends_with("=down"))
+                all += line.substr(line.find_first_not_of("\t "));
+        }
+    }
+    return all;
+}
+
+// Whether a user in front of the first monitor sees anything.
+bool is_dark(const test_desktop_t& desktop) {
+    return desktop.run({"xrandr", "--verbose"}).find("Brightness: 0") != std::string::npos;
+}
+
+TEST_F(accept_session, begins_when_the_user_accepts) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->ask();
+    ASSERT_TRUE(eventually([&] { return host.shown() == "add"; }));
+    EXPECT_EQ(host.status().state, state_t::asking);
+    viewer->press(KC_A);
+    host.decide([](accept_session_t& session) {
+        session.set_permission(input, true);
+        session.set_permission(user_pointer, true); // nothing does that
+        session.accept();
+    });
+    const auto accepted = viewer->wait_for<local::permissions_t>();
+    ASSERT_TRUE(accepted);
+    EXPECT_EQ(accepted->reason, local::permissions_t::reason_t::accepted);
+    EXPECT_TRUE(accepted->profile.has(input));
+    EXPECT_FALSE(viewer->last<local::backend_ready_t>());
+
+    viewer->enter();
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    EXPECT_EQ(viewer->last<peer::format_t>()->width, 1280u);
+    EXPECT_TRUE(viewer->wait_for<peer::cursor_t>());
+    EXPECT_TRUE(viewer->wait_for<peer::keyboard_layout_t>());
+    EXPECT_TRUE(viewer->state(input).is_active());
+    EXPECT_FALSE(viewer->state(user_pointer).is_supported());
+    EXPECT_EQ(viewer->reports(), all_permissions.size());
+    EXPECT_EQ(held(desktop), "");
+    viewer->press(KC_A);
+    EXPECT_TRUE(eventually([&] { return held(desktop) == "key[38]=down"; }));
+    viewer->tell_service_end(local::end_t(tramix_quit));
+    EXPECT_TRUE(eventually([&] { return host.shown() == "add tramix_quit"; }));
+    EXPECT_EQ(host.sessions(), 0u);
+    EXPECT_EQ(held(desktop), "");
+}
+
+// Two viewers use the same desktop. Whatever the first one loses in the midst of its use ends at once, and he
+// hears of it; the other goes on.
+TEST_F(accept_session, lets_each_viewer_do_only_what_is_his) {
+    remember(5, {input, block_input, privacy_feature});
+    remember(6, {input});
+    const test_desktop_t desktop({800, 600}, server_t::monitors);
+    test_host_t host(settings);
+    const auto enter = [&](uint32_t id) {
+        auto viewer = host.connect();
+        viewer->ask(true, id);
+        viewer->enter();
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        return viewer;
+    };
+    const auto second = enter(6), first = enter(5);
+
+    second->command(command_t::privacy, 1);
+    const auto refused = second->wait_for<peer::command_result_t>();
+    ASSERT_TRUE(refused);
+    EXPECT_EQ(refused->status, 2u);
+    EXPECT_FALSE(host.taken().is_dark);
+
+    const struct {
+        permission_id_t permission;
+        callable_t<void()> use;
+        callable_t<bool()> is_used;
+    } cases[] = {
+        {privacy_feature,
+         [&] { first->command(command_t::privacy, 1); },
+         [&] { return host.taken().is_dark && is_dark(desktop); }},
+        {block_input,
+         [&] { first->command(command_t::block_input, 1); },
+         [&] { return first->state(block_input).is_active(); }}, // this server has no devices to take
+        {input,
+         [&] { first->press(KC_A); },
+         [&] { return held(desktop).find("key[38]") != std::string::npos; }},
+    };
+    second->press(KC_B);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(static_cast<uint32_t>(c.permission));
+        c.use();
+        EXPECT_TRUE(eventually([&] { return c.is_used() && first->state(c.permission).is_active(); }));
+        host.decide([&](accept_session_t& session) { session.set_permission(c.permission, false); });
+        EXPECT_TRUE(eventually([&] { return !c.is_used() && !first->state(c.permission).is_allowed(); }));
+        host.decide([&](accept_session_t& session) { session.set_permission(c.permission, true); });
+        EXPECT_TRUE(eventually([&] { return first->state(c.permission).is_allowed(); }));
+        EXPECT_FALSE(c.is_used()); // before he asks anew
+    }
+    first->command(command_t::privacy, 1);
+    first->press(KC_A);
+    EXPECT_TRUE(
+        eventually([&] { return host.taken().is_dark && held(desktop) == "key[38]=downkey[56]=down"; }));
+    host.decide([](accept_session_t& session) { session.end(); });
+    EXPECT_TRUE(eventually([&] { return !host.taken().is_dark && held(desktop) == "key[56]=down"; }));
+    EXPECT_FALSE(is_dark(desktop));
+    EXPECT_FALSE(second->last<local::end_t>());
+}
+
+// What a viewer may do when he is in, by the way that he came.
+TEST_F(accept_session, begins_with_the_right_profile) {
+    installation.write(
+        "system.conf",
+        "@define.A1=Support\n@A1.permissions.input=1\n@define.B2=Broken\n@B2.permissions.input=maybe\n");
+    settings.reload();
+    remember(5, {input, privacy_feature});
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const struct {
+        const char* way;
+        uint32_t id;
+        bool is_scam;
+        profile_choice_t choice;
+        bool may_control;
+        const char* name;
+    } cases[] = {
+        {"a password", 0, false, named("Support"), true, "Support"},
+        {"a password, remembered", 5, false, named("Support"), true, "Support"},
+        {"a profile that is gone", 0, false, named("Friends"), false, ""},
+        {"a damaged profile", 0, false, named("Broken"), false, ""},
+        {"accepted, remembered",
+         5,
+         false,
+         {.kind = profile_choice_t::kind_t::plain},
+         true,
+         "_previous_session"},
+        {"accepted, another one", 6, false, {.kind = profile_choice_t::kind_t::plain}, true, "_default"},
+        {"accepted, a scam", 5, true, {.kind = profile_choice_t::kind_t::plain}, false, "_scam_protection"},
+        {"a restart", 0, false, {.kind = profile_choice_t::kind_t::whole}, false, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.way);
+        const auto viewer = host.connect();
+        viewer->ask(c.choice.kind == profile_choice_t::kind_t::plain, c.id, c.is_scam);
+        viewer->enter(c.choice);
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        EXPECT_EQ(viewer->state(input).is_active(), c.may_control);
+        EXPECT_EQ(host.status().profile.name, c.name);
+        EXPECT_TRUE(host.status().profile_names.contains("Support"));
+        EXPECT_FALSE(host.status().profile_names.contains(profile_scam_protection));
+    }
+    const auto nobody = host.connect();
+    nobody->enter_with("");
+    const auto end = nobody->wait_for<local::end_t>();
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->result, tramix_logon_disabled);
+}
+
+// Only what the user has granted himself, and only to who can be known again.
+TEST_F(accept_session, is_remembered) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto forbid = [&](permission_id_t permission) {
+        host.decide([&](accept_session_t& session) { session.set_permission(permission, false); });
+    };
+    const auto enter = [&](uint32_t id, bool is_asked) {
+        auto viewer = host.connect();
+        viewer->ask(is_asked, id);
+        EXPECT_TRUE(eventually([&] { return host.status().state != state_t::connecting; }));
+        forbid(block_input);
+        viewer->enter(is_asked ? profile_choice_t{.kind = profile_choice_t::kind_t::plain}
+                               : named("_full_access"));
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        return viewer;
+    };
+    const auto known = enter(5, true);
+    EXPECT_TRUE(
+        eventually([&] { return remembered(5).contains(input) && !remembered(5).contains(block_input); }));
+    forbid(input);
+    EXPECT_TRUE(eventually([&] { return !remembered(5).contains(input); }));
+    const auto with_password = enter(6, false), without_relay = enter(0, true);
+    forbid(input);
+    EXPECT_TRUE(eventually([&] { return !without_relay->state(input).is_allowed(); }));
+    EXPECT_EQ(permission_profiles_t(settings).previous_session_count(), 1u);
+}
+
+TEST_F(accept_session, goes_on_where_a_killed_backend_stopped) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->ask(false);
+    local::permissions_t last;
+    last.reason = local::permissions_t::reason_t::restored;
+    last.profile.values[input] = last.profile.values[block_input] = permission_value_t::on;
+    last.states[block_input].set_enabled(true);
+    viewer->tell_service_end(last);
+    viewer->enter(named("_full_access"));
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    EXPECT_TRUE(viewer->state(input).is_active());
+    EXPECT_TRUE(viewer->state(block_input).is_active());
+    EXPECT_FALSE(viewer->state(lock_desk).is_allowed());
+    EXPECT_FALSE(host.taken().devices.empty());
+}
+
+TEST_F(accept_session, ends_when_the_viewer_sleeps) {
+    settings.write(layer_id_t::user, "kl.security.auto_disconnect.timeout", "1");
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    settings.write(layer_id_t::user, "kl.security.auto_disconnect.mode", "1");
+    const auto end = viewer->wait_for<local::end_t>();
+    ASSERT_TRUE(end);
+    EXPECT_EQ(end->result, tramix_auto_disconnect);
+    EXPECT_TRUE(eventually([&] { return host.sessions() == 0; }));
+}
+
+} // namespace
+} // namespace app

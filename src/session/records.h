@@ -1,0 +1,227 @@
+#pragma once
+
+#include <cstdint>
+
+#include "net/endpoint.h"
+#include "protocol/auth.h"
+#include "protocol/packet.h"
+#include "protocol/peer/capabilities.h"
+#include "protocol/peer/feature_state.h"
+#include "protocol/peer/records.h"
+#include "session/connection_trace.h"
+#include "session/profile_choice.h"
+
+// What a service and its process for one session tell each other: the viewer's frontend, or the host's
+// backend. docs/session.md shows the whole conversation. What frontend and backend say to each other goes
+// through session_channel_t.
+//
+//   frontend:  ipc 0 >   < 12 host    < 9 question    > 10, 81 answers    < 1 session runs
+//   backend:   < 2 visitor    > 44 accepted    < 13 admission    > 1 ready
+//   both:      < 16 route    11 end
+namespace local {
+
+using namespace base;
+
+// A user and his computer, as the windows show him.
+struct person_t {
+    bool is_verified = false; // the relay vouches for ID and address; else they are his own claim
+    uint32_t id = 0;
+    string_t address = "-"; // his alias, else his ID
+    string_t name = "-";
+    blob_t picture; // an encoded image, or nothing
+
+    void fields(record_io_t& io) { io.boolean(is_verified).u32(id).string(address, name).blob(picture); }
+};
+
+// Both ways. The session is over, and this is why: the other side hears the same.
+struct end_t : packet_class_t<end_t, 11, 0> {
+    result_t result;
+
+    end_t() = default;
+    explicit end_t(result_t its_result) : result(its_result) {}
+    void fields(record_io_t& io) override { io.result(result); }
+};
+
+// To both processes, once they may know, and again when the line has changed.
+struct route_t : packet_class_t<route_t, 16, 0> {
+    bool is_direct = false; // else through the relay
+    bool is_near = false;   // within one local network
+    string_t cipher;
+    string_t fingerprint; // of the other computer, in hexadecimal digits
+
+    void fields(record_io_t& io) override { io.boolean(is_direct, is_near).string(cipher, fingerprint); }
+};
+
+// --- The service to the frontend.
+
+// The other computer is there. Whether it lets the user in shows later.
+struct host_t : packet_class_t<host_t, 12, 0> {
+    person_t host;
+    peer::version_record_t program;
+
+    void fields(record_io_t& io) override { io.record(host, program); }
+};
+
+// The other computer wants a proof, or a code. Each new question follows a wrong answer, or a right one that
+// isn't enough. The session may also begin without an answer, when the user over there accepts.
+struct login_question_t : packet_class_t<login_question_t, 9, 0> {
+    enum class kind_t : uint8_t {
+        login, // answered by login_answer_t. Without salts there is no password that could be asked for.
+        code,  // answered by code_answer_t
+    };
+
+    kind_t kind = kind_t::login;
+    blob_t context; // for login_proof(): see protocol/auth.h
+    blob_t salts;
+    blob_t host_fingerprint; // under which tokens are kept: show none of them to another computer
+    bool may_remember = false;
+    uint32_t flags = 0; // peer::login_question_t::flags_t: whether a user over there is asked, or could be
+
+    void fields(record_io_t& io) override {
+        io.u8(kind).blob(context, salts, host_fingerprint).boolean(may_remember).u32(flags);
+    }
+};
+
+// A secret to keep for the next login, under the host's fingerprint.
+struct keep_token_t : packet_class_t<keep_token_t, 21, 0> {
+    peer::login_kind_t kind = peer::login_kind_t::remembered;
+    // restart:     the token itself
+    // remembered:  the salt of the password that was right (16 bytes), then the seed for remember_token()
+    blob_t token;
+
+    void fields(record_io_t& io) override { io.u8(kind).blob(token); }
+};
+
+// The user is in: the screen, and all else that session_channel_t brings, comes now.
+struct session_start_t : packet_class_t<session_start_t, 1, 0> {
+    peer::version_record_t program; // what the host can do at this moment
+    uint32_t channel_mask = 0;      // what the session is for: see peer::session_channel_bit_t
+
+    void fields(record_io_t& io) override { io.record(program).u32(channel_mask); }
+};
+
+// Something has happened over there.
+enum class session_event_t : uint8_t {
+    display_restarts = 3,
+    display_is_back = 4, // clear the picture, then send command_t::display_is_clear: all comes anew
+    switch_back = 6,     // the other user asks for it
+    cannot_capture = 8,
+    can_capture = 9,
+    computer_restarts = 10, // then the session ends with tramix_restarting
+    restart_failed = 11,
+    restart_not_allowed = 12,
+};
+struct event_t : packet_class_t<event_t, 20, 0> {
+    session_event_t event = session_event_t::display_restarts;
+
+    event_t() = default;
+    explicit event_t(session_event_t its_event) : event(its_event) {}
+    void fields(record_io_t& io) override { io.u8(event); }
+};
+
+// --- The frontend to the service.
+
+struct login_answer_t : packet_class_t<login_answer_t, 10, 0> {
+    blob_t answer; // of login_proofs_t::to_blob()
+    bool remember = false;
+
+    void fields(record_io_t& io) override { io.blob(answer).boolean(remember); }
+};
+
+struct code_answer_t : packet_class_t<code_answer_t, 81, 0> {
+    string_t code;
+
+    void fields(record_io_t& io) override { io.string(code); }
+};
+
+// The restart of the other computer: give_token, whose answer is a keep_token_t, then restart or
+// force_restart, or forget_token. An event_t tells how that went.
+struct restart_t : packet_class_t<restart_t, 30, 0> {
+    peer::restart_step_t step = peer::restart_step_t::give_token;
+
+    restart_t() = default;
+    explicit restart_t(peer::restart_step_t its_step) : step(its_step) {}
+    void fields(record_io_t& io) override { io.u32(step); }
+};
+
+// --- The frontend or the backend to the service.
+
+struct command_t : packet_class_t<command_t, 23, 0> {
+    enum class kind_t : uint8_t {
+        switch_sides = 0,     // frontend: the host shall see the viewer's computer
+        display_is_clear = 5, // frontend: after session_event_t::display_is_back
+        switch_back = 7,      // backend, where the sides have been switched: asks the viewer to do it again
+        cannot_capture = 12,  // backend: the viewer is told
+        can_capture = 13,
+    };
+    kind_t kind = kind_t::switch_sides;
+
+    command_t() = default;
+    explicit command_t(kind_t its_kind) : kind(its_kind) {}
+    void fields(record_io_t& io) override { io.u8(kind); }
+};
+
+// --- The service to the backend.
+
+// The first record of each session: who wants in.
+struct visitor_t : packet_class_t<visitor_t, 2, 0> {
+    person_t viewer;
+    peer::version_record_t program;
+    vorlix::endpoint_t address; // of his computer, when it is known
+    uint32_t channel_mask = 0;
+    bool is_scam = false;  // the relay warns of him
+    bool is_asked = false; // the user decides; else the admission follows at once
+
+    void fields(record_io_t& io) override;
+};
+
+// He is in: start the session, and answer with backend_ready_t. Any open question is settled.
+struct admission_t : packet_class_t<admission_t, 13, 0> {
+    app::connection_trace_kind way = app::connection_trace_kind::user;
+    uint32_t channel_mask = 0;
+    app::profile_choice_t profile; // a plain one: what the user has just ticked
+
+    void fields(record_io_t& io) override { io.u8(way).u32(channel_mask).record(profile); }
+};
+
+// Whether the screen shall wait: the line has no room for more of it.
+struct line_full_t : packet_class_t<line_full_t, 5, 0> {
+    bool is_full = false;
+
+    line_full_t() = default;
+    explicit line_full_t(bool its_state) : is_full(its_state) {}
+    void fields(record_io_t& io) override { io.boolean(is_full); }
+};
+
+// How much the line carries, each second, for the quality of the picture.
+struct line_rate_t : packet_class_t<line_rate_t, 17, 0> {
+    uint32_t kilobytes_per_second = 0; // as last measured; 0 when it never was
+
+    void fields(record_io_t& io) override { io.u32(kilobytes_per_second); }
+};
+
+// --- The backend to the service.
+
+struct backend_ready_t : packet_class_t<backend_ready_t, 1, 0> {
+    peer::version_record_t program; // what this computer can do at this moment
+    string_t name = "-";            // of the user here, for the case that the sides are switched
+
+    void fields(record_io_t& io) override { io.record(program).string(name); }
+};
+
+// What the viewer may do. The service keeps the newest one: if the backend dies, the next goes on with it.
+struct permissions_t : packet_class_t<permissions_t, 44, 0> {
+    enum class reason_t : uint8_t {
+        changed = 0,
+        accepted = 1, // the user lets the viewer in, with this
+        restored = 3, // the service, before local 13, to the backend that takes the place of a dead one
+    };
+
+    reason_t reason = reason_t::changed;
+    app::permission_profile_t profile;
+    app::permission_map_t<peer::feature_state_t> states;
+
+    void fields(record_io_t& io) override;
+};
+
+} // namespace local

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+
+#include "actor/wait.h"
+#include "base/processes/login_session.h"
+#include "base/threads/dispatcher.h"
+#include "config/store.h"
+#include "ipc/ipc_service.h"
+#include "link/node.h"
+
+namespace app {
+
+// What a session needs of the service in which it runs. The program's is app_controller_t; a test brings one
+// of its own.
+//
+// All of it belongs to the scheduler's thread, and outlives the sessions.
+class service_process_t {
+public:
+    virtual ~service_process_t() = default;
+
+    virtual bool is_system_wide() const = 0; // else it is a user's own, and ends with their last window
+    virtual config_store_t&
+    settings() = 0; // to see them safe: fiber_run_on(disk(), ... settings().save(...))
+    virtual vorlix::vorlix_node& node() = 0;
+    virtual ipc_service_t& processes() = 0; // all that have said hello
+
+    // Threads for fiber_run_on().
+    virtual dispatcher_t& disk() = 0;    // the one that saves the settings
+    virtual dispatcher_t& workers() = 0; // for all else that may take long: /proc, files, programs
+
+    // A new link to a process at this login session's screen, for one session: it speaks `local`, and the
+    // caller starts it. Empty when there is none in time, or the fiber is to end.
+    //
+    // The backend of a login session serves all sessions there. Where none runs it is started.
+    virtual ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) = 0;
+    // A new window that takes over a session whose sides are switched: a frontend with `--accept`.
+    virtual ref_ptr<ipc_port_t> open_window(const login_session_t& screen, fiber::deadline_t deadline) = 0;
+
+    // Has this computer restarted. The report tells whether it will, and comes on any thread.
+    virtual void restart_computer(callable_t<void(bool)> report) = 0;
+};
+
+} // namespace app

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+
+#include "config/store.h"
+#include "net/relay_status.h"
+#include "protocol/packet.h"
+#include "relay/packets/machine.h"
+
+// What every process and its service tell each other. The records of one subject lie with that subject.
+namespace ipc {
+
+using namespace base;
+
+// Somebody has changed the file of a layer: read it again. The service passes it on to all others who have
+// it.
+struct settings_changed_t : packet_class_t<settings_changed_t, 7, 0> {
+    layer_id_t layer = layer_id_t::any;
+
+    void fields(record_io_t& io) override { io.u32(layer); }
+};
+
+// Settings that a managing party fixes from afar.
+struct managed_values_t {
+    bool is_change = false; // to those that hold; else these take the place of all
+    array_t<config_override_t> set = {};
+    array_t<config_override_t> removed = {};
+
+    void fields(record_io_t& io);
+    void apply(config_store_t& store) const;
+};
+// Where there are such settings, the service's greeting begins with them, and it serves nothing else before
+// the process says that it has them.
+struct managed_settings_t : packet_class_t<managed_settings_t, 98, 0> {
+    managed_values_t values;
+
+    managed_settings_t() = default;
+    explicit managed_settings_t(managed_values_t its_values) : values(std::move(its_values)) {}
+    void fields(record_io_t& io) override { io.record(values); }
+};
+struct managed_settings_taken_t : packet_class_t<managed_settings_taken_t, 99, 0> {
+    void fields(record_io_t&) override {}
+};
+
+// A process wants to know how the service is connected, or no longer. Frontends are told without asking.
+struct watch_network_t : packet_class_t<watch_network_t, 89, 0> {
+    bool is_on = true;
+
+    void fields(record_io_t& io) override { io.boolean(is_on); }
+};
+// The answer, at once and after each change.
+struct network_state_t : packet_class_t<network_state_t, 89, 0> {
+    vorlix::relay_status_t relay;
+    uint16_t port = 0; // at which other computers can call this one; 0 for none
+
+    void fields(record_io_t& io) override { io.record(relay).u16(port); }
+};
+struct reconnect_t : packet_class_t<reconnect_t, 22, 0> { // to the relay, at once
+    void fields(record_io_t&) override {}
+};
+
+// For the relay network.
+struct describe_machine_t : packet_class_t<describe_machine_t, 19, 0> {
+    vorlix::machine_info_t machine;
+
+    void fields(record_io_t& io) override { io.record(machine); }
+};
+
+// A backend has switched off these devices of the local user, by their XInput numbers, or made the monitors
+// dark. When it dies, the service has both undone.
+struct blocked_devices_t : packet_class_t<blocked_devices_t, 74, 0> {
+    array_t<uint32_t> devices;
+    bool is_dark = false;
+
+    void fields(record_io_t& io) override;
+};
+
+} // namespace ipc

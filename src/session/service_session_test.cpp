@@ -1,0 +1,673 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "actor/test_run.h"
+#include "base/system/clocks.h"
+#include "relay/test_relay.h"
+#include "security/two_factor.h"
+#include "session/restart_tokens.h"
+#include "session/test_session.h"
+
+namespace app {
+namespace {
+
+using fiber::run_in_fiber;
+using local::session_event_t;
+using kind_t = local::command_t::kind_t;
+using step_t = peer::restart_step_t;
+
+void prove(test_process_t& frontend, const local::login_question_t& question, const char* password,
+           bool remember = false) {
+    local::login_answer_t answer;
+    answer.answer = peer::password_digests_t(password, question.salts).prove(question.context).to_blob();
+    answer.remember = remember;
+    frontend.send(answer);
+}
+
+// What the viewer's user does when he is asked.
+ref_ptr<local::login_question_t> type_password(test_process_t& frontend, const char* password,
+                                               bool remember = false) {
+    const auto question = frontend.receive<local::login_question_t>();
+    if (question)
+        prove(frontend, *question, password, remember);
+    return question;
+}
+
+void show_token(test_process_t& frontend, peer::login_kind_t kind, const blob_t& token) {
+    const auto question = frontend.receive<local::login_question_t>();
+    ASSERT_TRUE(question);
+    local::login_answer_t answer;
+    answer.answer = peer::prove_token(kind, token, question->context).to_blob();
+    frontend.send(answer);
+}
+
+void accept(test_process_t& backend, std::initializer_list<permission_id_t> granted = {}) {
+    local::permissions_t permissions;
+    permissions.reason = local::permissions_t::reason_t::accepted;
+    for (const permission_id_t id : granted) {
+        permissions.profile.values[id] = permission_value_t::on;
+        permissions.states[id].set_allowed(true);
+    }
+    backend.send(permissions);
+}
+
+// From the admission until both windows work.
+ref_ptr<local::admission_t> begin(test_process_t& frontend, test_process_t& backend) {
+    const auto admission = backend.receive<local::admission_t>();
+    local::backend_ready_t ready;
+    ready.program = peer::own_version_record();
+    backend.send(ready);
+    return frontend.receive<local::session_start_t>() ? admission : nullptr;
+}
+
+// Both ends of a session that the host's user has accepted.
+struct session_t {
+    session_t(test_service_t& alice, test_service_t& bob, std::initializer_list<permission_id_t> granted = {})
+        : frontend(alice.call(bob)), backend(bob.next_process()) {
+        accept(*backend, granted);
+        EXPECT_TRUE(begin(*frontend, *backend));
+    }
+    test_process_ptr_t frontend, backend;
+};
+
+void send_forward(test_process_t& from, std::string bytes, uint8_t channel = 5) {
+    local::session_forward_t forward;
+    forward.record = blob_t(bytes_of(bytes));
+    forward.channel = channel;
+    from.send(forward);
+}
+std::string receive_forward(test_process_t& at, uint32_t ms = enough_time) {
+    const auto forward = at.receive<local::session_forward_t>(ms);
+    return forward ? std::string(text_of(forward->record)) : "nothing";
+}
+
+TEST(service_session, begins_when_the_user_accepts) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        EXPECT_TRUE(frontend->receive<local::host_t>());
+        const auto backend = bob.next_process();
+        const auto visitor = backend->receive<local::visitor_t>();
+        ASSERT_TRUE(visitor);
+        EXPECT_TRUE(visitor->is_asked);
+        EXPECT_EQ(visitor->viewer.name, "Alice");
+        EXPECT_FALSE(visitor->viewer.is_verified);
+        EXPECT_EQ(frontend->receive<local::login_question_t>()->flags, 1u);
+
+        send_forward(*backend, "!too early");
+        accept(*backend);
+        const auto admission = begin(*frontend, *backend);
+        ASSERT_TRUE(admission);
+        EXPECT_EQ(admission->way, connection_trace_kind::user);
+        EXPECT_EQ(admission->profile.kind, profile_choice_t::kind_t::plain);
+
+        send_forward(*backend, "\x02 of the services");
+        send_forward(*backend, "!picture");
+        send_forward(*frontend, "!key");
+        EXPECT_EQ(receive_forward(*frontend), "!picture");
+        EXPECT_EQ(receive_forward(*backend), "!key");
+
+        frontend->send(local::end_t(tramix_user_close));
+        EXPECT_EQ(backend->result(), "tramix_user_close");
+    });
+}
+
+TEST(service_session, begins_with_a_password_and_then_without) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n"), carol;
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        blob_t kept;
+        {
+            const auto frontend = alice.call(bob);
+            type_password(*frontend, "sesame");
+            const auto question = type_password(*frontend, "secret", true);
+            ASSERT_TRUE(question);
+            EXPECT_TRUE(question->may_remember);
+            const auto backend = bob.next_process();
+            EXPECT_FALSE(backend->receive<local::visitor_t>()->is_asked);
+            const auto admission = begin(*frontend, *backend);
+            ASSERT_TRUE(admission);
+            EXPECT_EQ(admission->way, connection_trace_kind::password);
+            EXPECT_EQ(admission->profile.name, profile_unattended_access);
+
+            const auto token = frontend->receive<local::keep_token_t>();
+            ASSERT_TRUE(token);
+            const blob_t salt = token->token.slice(0, 16), seed = token->token.slice_from(16);
+            kept = peer::remember_token(
+                peer::password_digests_t("secret", question->salts).find(salt).bytes(), seed);
+            frontend->send(local::end_t(tramix_user_close));
+            EXPECT_EQ(backend->result(), "tramix_user_close");
+        }
+        {
+            const auto frontend = alice.call(bob);
+            show_token(*frontend, peer::login_kind_t::remembered, kept);
+            const auto backend = bob.next_process();
+            const auto admission = begin(*frontend, *backend);
+            ASSERT_TRUE(admission);
+            EXPECT_EQ(admission->way, connection_trace_kind::token);
+            EXPECT_EQ(admission->profile.name, profile_unattended_access);
+            frontend->send(local::end_t(tramix_user_close));
+            EXPECT_EQ(backend->result(), "tramix_user_close");
+        }
+        const auto frontend = carol.call(bob); // it is Alice's
+        for (int i = 0; i < 3; ++i)
+            show_token(*frontend, peer::login_kind_t::remembered, kept);
+        EXPECT_EQ(frontend->result(), "tramix_auth_failed");
+        EXPECT_FALSE(bob.next_process(1));
+    });
+}
+
+// Nobody is let in, no backend starts, and the viewer hears why.
+TEST(service_session, is_refused_by_the_rules) {
+    run_in_fiber([] {
+        const struct {
+            const char* settings;
+            const char* result;
+        } cases[] = {
+            {"kl.features.accept=false", "tramix_logon_disabled"},
+            {"kl.security.login_enabled=false", "tramix_logon_disabled"},
+            {"kl.security.interactive_access=2", "tramix_logon_disabled"},
+            {"kl.security.interactive_access=1", "tramix_no_logon_frontend"},
+            {"kl.security.acl_enabled=true\nkl.security.acl_list=*:", "tramix_acl_denied"},
+        };
+        test_service_t alice;
+        for (const auto& c : cases) {
+            test_service_t bob(c.settings);
+            EXPECT_EQ(alice.call(bob)->result(), c.result) << c.settings;
+            EXPECT_FALSE(bob.next_process(1)) << c.settings;
+        }
+        test_service_t bob, carol("kl.features.connect=false"), dave("kl.session.limit_outgoing=1");
+        EXPECT_EQ(carol.call(bob)->result(), "result_disabled");
+        const auto first = dave.call(bob);
+        EXPECT_TRUE(first->receive<local::host_t>());
+        EXPECT_EQ(dave.call(bob)->result(), "result_outgoing_limit_reached");
+    });
+}
+
+TEST(service_session, is_refused_by_the_user) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        const auto backend = bob.next_process();
+        EXPECT_TRUE(backend->receive<local::visitor_t>());
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_incoming_limit_reached") << "one question at a time";
+
+        backend->send(local::end_t(tramix_rejected));
+        EXPECT_EQ(frontend->result(), "tramix_rejected");
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached") << "no second one at once";
+    });
+}
+
+TEST(service_session, counts_a_wrong_password_although_the_viewer_hangs_up) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto second = alice.call(bob);
+        EXPECT_TRUE(second->receive<local::host_t>());
+        {
+            const auto first = alice.call(bob);
+            type_password(*first, "sesame");
+            EXPECT_TRUE(first->receive<local::login_question_t>());
+        }
+        type_password(*second, "secret");
+        EXPECT_EQ(second->result(), "tramix_retry_limit_reached");
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached");
+        EXPECT_FALSE(bob.next_process(1));
+    });
+}
+
+TEST(service_session, asks_for_a_code_where_there_is_a_key) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        ASSERT_TRUE(two_factor_key_store(bob.settings(), two_factor_key_generate()));
+        const auto ask = [&] {
+            auto frontend = alice.call(bob);
+            type_password(*frontend, "secret");
+            const auto question = frontend->receive<local::login_question_t>();
+            EXPECT_TRUE(question && question->kind == local::login_question_t::kind_t::code);
+            EXPECT_FALSE(bob.next_process(1));
+            return frontend;
+        };
+        local::code_answer_t answer;
+        const auto frontend = ask();
+        answer.code = two_factor_codes(bob.settings(), wall_clock_us()).at(1);
+        frontend->send(answer);
+        const auto backend = bob.next_process();
+        EXPECT_TRUE(begin(*frontend, *backend));
+
+        // Also of whom the user accepts.
+        ASSERT_TRUE(bob.settings().write(layer_id_t::system, "kl.security.interactive_access", "0"));
+        const auto guest = alice.call(bob);
+        const auto asked = bob.next_process();
+        accept(*asked);
+        EXPECT_TRUE(guest->receive<local::login_question_t>());
+        EXPECT_EQ(guest->receive<local::login_question_t>()->kind, local::login_question_t::kind_t::code);
+        EXPECT_FALSE(asked->receive<local::admission_t>(1));
+        guest->send(answer);
+        EXPECT_EQ(begin(*guest, *asked)->way, connection_trace_kind::user);
+        ASSERT_TRUE(bob.settings().write(layer_id_t::system, "kl.security.interactive_access", "2"));
+
+        const auto other = ask();
+        answer.code = "12345";
+        other->send(answer);
+        EXPECT_EQ(other->result(), "tramix_two_factor_auth_failed");
+    });
+}
+
+TEST(service_session, tells_the_others_who_has_died) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        session_t first(alice, bob);
+        first.frontend = nullptr;
+        EXPECT_EQ(first.backend->result(), "tramix_ipc_error");
+
+        session_t second(alice, bob);
+        alice.end_sessions();
+        EXPECT_EQ(second.frontend->result(), "tramix_quit");
+        EXPECT_EQ(second.backend->result(), "tramix_quit");
+    });
+}
+
+TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        session_t session(alice, bob, {permission_id_t::input});
+        session.backend = nullptr;
+        auto event = session.frontend->receive<local::event_t>();
+        ASSERT_TRUE(event);
+        EXPECT_EQ(event->event, session_event_t::display_restarts);
+
+        session.backend = bob.next_process();
+        event = session.frontend->receive<local::event_t>();
+        ASSERT_TRUE(event);
+        EXPECT_EQ(event->event, session_event_t::display_is_back);
+        session.frontend->send(local::command_t(kind_t::display_is_clear));
+        EXPECT_FALSE(session.backend->receive<local::visitor_t>()->is_asked);
+        EXPECT_TRUE(session.backend->receive<local::admission_t>());
+        const auto permissions = session.backend->receive<local::permissions_t>();
+        ASSERT_TRUE(permissions);
+        EXPECT_EQ(permissions->reason, local::permissions_t::reason_t::restored);
+        EXPECT_TRUE(permissions->states[permission_id_t::input].is_allowed());
+        session.backend->send(local::backend_ready_t());
+        send_forward(*session.backend, "!picture");
+        EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+
+        session.backend = nullptr;
+        EXPECT_EQ(session.frontend->result(), "tramix_ipc_error");
+        EXPECT_FALSE(bob.next_process(1));
+    });
+}
+
+// Who sits at the screen, until the end of a test.
+class test_screen_t {
+public:
+    explicit test_screen_t(const login_session_t& session) { login_session_set(session); }
+    ~test_screen_t() { login_session_set(own_login_session()); }
+};
+
+TEST(service_session, moves_to_the_next_login_session) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = 1000});
+        test_service_t alice, bob;
+        session_t session(alice, bob);
+        for (uint32_t next = 6; next < 9; ++next) { // more often than a backend may die
+            login_session_set({});
+            session.backend = nullptr;
+            EXPECT_FALSE(bob.next_process(50));
+            login_session_set(login_session_t{.number = next, .user_id = 1000});
+            session.backend = bob.next_process();
+            ASSERT_TRUE(session.backend);
+            session.frontend->send(local::command_t(kind_t::display_is_clear));
+            ASSERT_TRUE(session.backend->receive<local::admission_t>());
+            session.backend->send(local::backend_ready_t());
+            send_forward(*session.backend, "!picture");
+            EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+        }
+    });
+}
+
+TEST(service_session, asks_nobody_on_a_login_screen) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = 100, .is_login_screen = true});
+        test_service_t alice, bob;
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_logon_disabled");
+
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        auto frontend = alice.call(bob);
+        EXPECT_TRUE(frontend->receive<local::host_t>());
+        EXPECT_FALSE(bob.next_process(50));
+        EXPECT_EQ(type_password(*frontend, "secret")->flags, 0u);
+        const auto backend = bob.next_process();
+        EXPECT_TRUE(begin(*frontend, *backend));
+
+        login_session_set(login_session_t{.number = 6, .user_id = 1000, .is_x11 = false});
+        EXPECT_EQ(alice.call(bob)->result(), "display_server_not_supported");
+    });
+}
+
+TEST(service_session, switches_its_sides_and_back) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        session_t session(alice, bob, {permission_id_t::input});
+
+        // Alice is seen now, with what her own rules grant.
+        session.frontend->send(local::command_t(kind_t::switch_sides));
+        EXPECT_EQ(session.backend->result(), "tramix_switched_sides");
+        session.backend = bob.next_process();
+        EXPECT_EQ(session.frontend->result(), "tramix_switched_sides");
+        session.frontend = alice.next_process();
+        EXPECT_FALSE(session.frontend->receive<local::visitor_t>()->is_asked);
+        auto admission = begin(*session.backend, *session.frontend);
+        ASSERT_TRUE(admission);
+        EXPECT_EQ(admission->way, connection_trace_kind::user_switch);
+        EXPECT_EQ(admission->profile.name, profile_default);
+
+        // Bob is seen again, with what he has granted before.
+        session.frontend->send(local::command_t(kind_t::switch_back));
+        const auto event = session.backend->receive<local::event_t>();
+        ASSERT_TRUE(event);
+        EXPECT_EQ(event->event, session_event_t::switch_back);
+        session.backend->send(local::command_t(kind_t::switch_sides));
+        session.frontend = alice.next_process();
+        session.backend = bob.next_process();
+        admission = begin(*session.frontend, *session.backend);
+        ASSERT_TRUE(admission);
+        EXPECT_TRUE(admission->profile.profile.has(permission_id_t::input));
+        EXPECT_FALSE(admission->profile.profile.has(permission_id_t::audio));
+        send_forward(*session.backend, "!picture");
+        EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+    });
+}
+
+TEST(service_session, comes_back_after_a_restart_of_the_computer) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        blob_t token;
+        {
+            session_t session(alice, bob, {permission_id_t::restart});
+            session.frontend->send(local::restart_t(step_t::restart)); // without a token: nothing
+            session.frontend->send(local::restart_t(step_t::give_token));
+            const auto kept = session.frontend->receive<local::keep_token_t>();
+            ASSERT_TRUE(kept);
+            EXPECT_EQ(kept->kind, peer::login_kind_t::restart);
+            token = kept->token;
+
+            bob.can_restart = false;
+            session.frontend->send(local::restart_t(step_t::restart));
+            const auto event = session.frontend->receive<local::event_t>();
+            ASSERT_TRUE(event);
+            EXPECT_EQ(event->event, session_event_t::restart_failed);
+
+            bob.can_restart = true;
+            session.frontend->send(local::restart_t(step_t::give_token));
+            token = session.frontend->receive<local::keep_token_t>()->token;
+            session.frontend->send(local::restart_t(step_t::restart));
+            EXPECT_EQ(session.frontend->result(), "tramix_restarting");
+            EXPECT_EQ(session.backend->result(), "tramix_restarting");
+        }
+        ASSERT_TRUE(bob.settings().write(layer_id_t::system, "kl.security.interactive_access", "2"));
+        const auto frontend = alice.call(bob);
+        show_token(*frontend, peer::login_kind_t::restart, token);
+        const auto backend = bob.next_process();
+        const auto admission = begin(*frontend, *backend);
+        ASSERT_TRUE(admission);
+        EXPECT_EQ(admission->way, connection_trace_kind::restored);
+        EXPECT_TRUE(admission->profile.profile.has(permission_id_t::restart));
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_logon_disabled") << "good for one login";
+
+        test_service_t carol;
+        session_t session(alice, carol);
+        session.frontend->send(local::restart_t(step_t::give_token));
+        const auto event = session.frontend->receive<local::event_t>();
+        ASSERT_TRUE(event);
+        EXPECT_EQ(event->event, session_event_t::restart_not_allowed);
+    });
+}
+
+// Only the relay's word counts: it is what the user sees, and what the access list goes by.
+TEST(service_session, knows_whom_the_relay_vouches_for) {
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    relay.command("sessions scam");
+    run_in_fiber([&] {
+        test_service_t alice(relay.settings()), bob(relay.settings() + "kl.security.acl_enabled=true\n");
+        ASSERT_TRUE(vorlix::comes_online(alice.node()) && vorlix::comes_online(bob.node()));
+        const auto bobs_id = vorlix::id_of(bob.node());
+        EXPECT_EQ(alice.call(bobs_id)->result(), "tramix_acl_denied");
+
+        const uint32_t id = alice.node().client()->id();
+        bob.settings().write(layer_id_t::system, "kl.security.acl_list", string_format("%u*:", id / 10));
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_acl_denied") << "she only claims to be that one";
+        const auto frontend = alice.call(bobs_id);
+        const auto backend = bob.next_process();
+        const auto visitor = backend->receive<local::visitor_t>();
+        ASSERT_TRUE(visitor);
+        EXPECT_TRUE(visitor->viewer.is_verified);
+        EXPECT_EQ(visitor->viewer.id, id);
+        EXPECT_TRUE(visitor->is_scam);
+        accept(*backend);
+        EXPECT_TRUE(begin(*frontend, *backend));
+        send_forward(*backend, "!picture");
+        EXPECT_EQ(receive_forward(*frontend), "!picture");
+        backend->send(local::end_t(tramix_user_close));
+        EXPECT_EQ(frontend->result(), "tramix_user_close");
+    });
+}
+
+// Whoever sends more than the other end takes has to wait, so the services in between hold little of it.
+TEST(service_session, holds_a_sender_back) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        session_t session(alice, bob);
+        const auto is_line_full = [&] {
+            const auto line = session.backend->receive<local::line_full_t>();
+            return line && line->is_full;
+        };
+        const std::pair<test_process_t*, test_process_t*> ways[] = {
+            {session.backend.get(), session.frontend.get()},
+            {session.frontend.get(), session.backend.get()},
+        };
+        for (const auto& [sender, reader] : ways) {
+            constexpr uint32_t size = 200000;
+            uint32_t sent = 0;
+            for (uint32_t idle = 0; idle < 20;) { // until nothing has left for a while
+                if (sender->port().pending_output() > 0) {
+                    ++idle;
+                    fiber::fiber_sleep(10);
+                    continue;
+                }
+                idle = 0;
+                send_forward(*sender, "!" + std::to_string(sent++) + std::string(size, 'x'), 3);
+            }
+            EXPECT_LT(sent * size, 12u << 20);
+            for (uint32_t i = 0; i < sent; ++i)
+                ASSERT_EQ(receive_forward(*reader), "!" + std::to_string(i) + std::string(size, 'x'));
+            if (sender == session.backend.get()) {
+                EXPECT_TRUE(is_line_full());
+                EXPECT_FALSE(is_line_full());
+            }
+        }
+    });
+}
+
+// Some of them silent, and some that send whatever a service might understand.
+TEST(service_session, survives_strangers) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n"), stranger;
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto frontend = alice.call(bob);
+        type_password(*frontend, "secret");
+        const auto backend = bob.next_process();
+        ASSERT_TRUE(begin(*frontend, *backend));
+
+        std::vector<vorlix::connection_ptr_t> silent;
+        for (int i = 0; i < 500; ++i) {
+            silent.push_back(vorlix::call(stranger.node(), bob.address()));
+            ASSERT_EQ(vorlix::wait_for_connection(*silent.back()), result_success) << i;
+        }
+
+        std::minstd_rand random(5);
+        const auto some_bytes = [&] {
+            std::vector<uint8_t> bytes(random() % 3 ? random() % 50 : random() % 5000);
+            for (uint8_t& byte : bytes)
+                byte = random() % 2 ? static_cast<uint8_t>(random()) : 0;
+            return bytes;
+        };
+        for (int round = 0; round < 300; ++round) {
+            const auto connection = vorlix::call(stranger.node(), bob.address());
+            if (round % 10 == 0) {
+                connection->write_packet(some_bytes());
+                continue;
+            }
+            const auto stream = make_ref<vorlix::channel_stream_t>(connection);
+            if (round % 4) {
+                peer::request_t request;
+                request.name = "stranger";
+                stream->write_packet(request, 3);
+            }
+            for (uint32_t i = random() % 8; i > 0; --i) {
+                constexpr uint8_t types[] = {0, 1, 2, 3, 6, 24, 26, 31, 32, 74, 4, 75};
+                auto bytes = some_bytes();
+                // Answers lock him out.
+                bytes.insert(bytes.begin(), types[random() % (round < 250 ? 10 : 12)]);
+                stream->write_block(bytes, random() % 11);
+            }
+            fiber::fiber_sleep(1 + random() % 3);
+        }
+        EXPECT_FALSE(bob.next_process(200)) << "somebody was let in";
+        send_forward(*frontend, "!key");
+        EXPECT_EQ(receive_forward(*backend), "!key");
+    });
+}
+
+// All of them answer in the same moment.
+TEST(service_session, has_no_more_guesses_on_many_connections) {
+    run_in_fiber([] {
+        for (const bool guesses_codes : {true, false}) {
+            test_service_t alice, bob("kl.security.interactive_access=2\n");
+            ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+            ASSERT_TRUE(two_factor_key_store(bob.settings(), two_factor_key_generate()));
+            constexpr int many = 12;
+            std::vector<test_process_ptr_t> frontends;
+            for (int i = 0; i < many; ++i) {
+                frontends.push_back(alice.call(bob));
+                if (guesses_codes)
+                    type_password(*frontends.back(), "secret");
+                ASSERT_TRUE(frontends.back()->receive<local::login_question_t>());
+            }
+            for (const auto& frontend : frontends) {
+                if (guesses_codes)
+                    frontend->send(local::code_answer_t());
+                else
+                    frontend->send(local::login_answer_t());
+            }
+            int judged = 0;
+            for (const auto& frontend : frontends)
+                judged += guesses_codes ? frontend->result() == "tramix_two_factor_auth_failed"
+                                        : frontend->receive<local::login_question_t>() != nullptr;
+            EXPECT_GE(judged, 1);
+            EXPECT_LT(judged, many) << "one, unless all this takes longer than the lockout";
+        }
+    });
+}
+
+// What has changed since he was asked counts.
+TEST(service_session, goes_by_the_settings_of_the_moment) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto allow = [&](const char* value) {
+            return bob.settings().write(layer_id_t::system, "kl.security.login_enabled", value);
+        };
+        const auto first = alice.call(bob);
+        auto question = first->receive<local::login_question_t>();
+        ASSERT_TRUE(question && allow("false"));
+        prove(*first, *question, "secret");
+        EXPECT_EQ(first->result(), "tramix_logon_disabled");
+
+        ASSERT_TRUE(allow("true"));
+        const auto second = alice.call(bob);
+        question = second->receive<local::login_question_t>();
+        ASSERT_TRUE(question && access_password_set(bob.settings(), "another"));
+        prove(*second, *question, "secret");
+        EXPECT_TRUE(second->receive<local::login_question_t>()) << "once more";
+        EXPECT_FALSE(bob.next_process(1));
+    });
+}
+
+// A backend that dies before the session runs is no way to more than the user has ticked.
+TEST(service_session, keeps_what_the_user_has_granted) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        auto backend = bob.next_process();
+        accept(*backend, {permission_id_t::input});
+        EXPECT_TRUE(backend->receive<local::admission_t>());
+        backend = nullptr;
+        backend = bob.next_process();
+        const auto permissions = backend->receive<local::permissions_t>();
+        ASSERT_TRUE(permissions);
+        EXPECT_EQ(permissions->reason, local::permissions_t::reason_t::restored);
+        EXPECT_TRUE(permissions->states[permission_id_t::input].is_allowed());
+        EXPECT_TRUE(begin(*frontend, *backend));
+    });
+}
+
+TEST(service_session, asks_nobody_who_comes_to_the_login_screen_meanwhile) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = 1000});
+        for (const bool has_password : {false, true}) {
+            login_session_set(login_session_t{.number = 5, .user_id = 1000});
+            test_service_t alice, bob;
+            EXPECT_EQ(access_password_set(bob.settings(), has_password ? "secret" : ""), has_password);
+            const auto frontend = alice.call(bob);
+            auto backend = bob.next_process();
+            EXPECT_TRUE(backend->receive<local::visitor_t>());
+            login_session_set(login_session_t{.number = 6, .user_id = 100, .is_login_screen = true});
+            backend = nullptr;
+            backend = bob.next_process();
+            accept(*backend);
+            EXPECT_FALSE(backend->receive<local::visitor_t>());
+            if (!has_password) {
+                EXPECT_EQ(frontend->result(), "tramix_logon_disabled");
+                continue;
+            }
+            type_password(*frontend, "secret");
+            backend = bob.next_process();
+            EXPECT_TRUE(begin(*frontend, *backend));
+
+            frontend->send(local::command_t(kind_t::switch_sides));
+            send_forward(*frontend, "!key");
+            EXPECT_EQ(receive_forward(*backend), "!key") << "it has no window for others' screens";
+        }
+    });
+}
+
+TEST(service_session, forgets_the_token_when_the_restart_fails_later) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        callable_t<void(bool)> report;
+        bob.on_restart = [&](callable_t<void(bool)> call) { report = std::move(call); };
+        {
+            session_t session(alice, bob, {permission_id_t::restart});
+            session.frontend->send(local::restart_t(step_t::give_token));
+            EXPECT_TRUE(session.frontend->receive<local::keep_token_t>());
+            session.frontend->send(local::restart_t(step_t::restart));
+            EXPECT_TRUE(vorlix::comes_true([&] { return static_cast<bool>(report); }));
+            session.frontend = nullptr; // hangs up
+            EXPECT_EQ(session.backend->result(), "tramix_ipc_error");
+        }
+        const auto has_token = [&] {
+            return restart_token_find(
+                bob.settings(), alice.node().client()->identity().fingerprint(), wall_clock_us());
+        };
+        EXPECT_TRUE(has_token());
+        report(false);
+        EXPECT_TRUE(vorlix::comes_true([&] { return !has_token(); }));
+    });
+}
+
+} // namespace
+} // namespace app

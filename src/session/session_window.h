@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/names.h"
+#include "base/system/geometry.h"
+#include "display/cursor_shape.h"
+#include "display/remote_picture.h"
+#include "protocol/peer/records.h"
+
+namespace app {
+
+// How far a session is, as its window shows it.
+enum class connection_state_t : uint32_t {
+    connecting = 1,
+    running = 4,          // the screen is there: no dialog
+    waiting_for_user = 5, // over there, who may accept
+    closed = 6,           // with the reason
+    restarting = 7,       // the other computer does; the session comes back by itself
+    waiting_for_image = 8,
+};
+
+// What the window tells the user meanwhile. The numbers of those that a host without Linux could bring are
+// left out.
+enum class session_notice_t : uint32_t {
+    cannot_capture = 2,
+    display_restarts = 3,
+    restart_failed = 7,
+    restart_not_allowed = 9,
+    privacy_failed = 13,
+};
+
+// What a session wants of its window. All calls come on the thread of the windows, one after the other, and
+// may call the session. After session_t::end(), or once the session is gone, none comes any more.
+class session_window_t {
+public:
+    virtual ~session_window_t() = default;
+
+    // Each of these takes the place of the dialog that was there.
+    virtual void show_connection_state(connection_state_t state, result_t reason) = 0;
+    virtual void show_session_event(session_notice_t notice) = 0;
+    // Answered by session_t::submit_password() and submit_two_factor_code(). `flags` are those of
+    // peer::login_question_t: whether the user over there may accept, too.
+    virtual void show_password_dialog(bool may_remember, uint32_t flags) = 0;
+    virtual void show_two_factor_dialog() = 0;
+
+    // The screen, as view_port_t takes it. A picture comes whenever it has changed; null: the monitor has
+    // none.
+    virtual void show_monitors(const array_t<peer::monitor_info_t>& monitors) = 0;
+    virtual void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) = 0;
+    virtual void clear_pictures() = 0;
+    virtual void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) = 0;
+    virtual void set_pointer_place(std::optional<point_t> in_picture) = 0;
+
+    // What session_t answers has changed: who is there, permissions, route, settings, the monitor in use.
+    virtual void update_status() = 0;
+
+    virtual void set_fullscreen(bool on) = 0;
+    virtual void close() = 0; // the sides have been switched: this computer is seen now
+};
+
+} // namespace app

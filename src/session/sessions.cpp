@@ -1,0 +1,27 @@
+#include "session/sessions.h"
+
+#include "session/service_session.h"
+
+namespace app {
+
+sessions_t::sessions_t(service_process_t& process)
+    : process_(process), call_taker_(fiber::fiber_spawn([this] { take_calls(); })) {}
+
+sessions_t::~sessions_t() {
+    call_taker_->quit();
+}
+
+void sessions_t::open(const ref_ptr<ipc_port_t>& frontend, const ipc::session_request_t& request) {
+    service_session_t(process_, callers_).connect(frontend, request);
+}
+
+void sessions_t::take_calls() {
+    process_.node().take_calls();
+    while (const auto message = fiber::fiber_receive()) {
+        if (const auto* const call = msg_cast<vorlix::vorlix_node::call_msg_t>(*message, process_.node()))
+            fiber::fiber_spawn(
+                [this, number = call->call] { service_session_t(process_, callers_).accept(number); });
+    }
+}
+
+} // namespace app

@@ -1,0 +1,81 @@
+#include "session/shared_desktop.h"
+
+#include <algorithm>
+
+#include "desktop/login_manager.h"
+
+namespace app {
+
+shared_desktop_t::shared_desktop_t(config_store_t& settings, callable_t<void(const taken_t&)> tell_service,
+                                   bool may_be_dark)
+    : blocker(x11, local_input,
+              [this](const std::vector<uint32_t>& devices) {
+                  taken_.devices = devices;
+                  this->tell_service();
+              }),
+      dark_screen(
+          screen,
+          [this](bool is_dark) {
+              taken_.is_dark = is_dark;
+              this->tell_service();
+          },
+          may_be_dark),
+      tell_service_(std::move(tell_service)), settings_port_(x11),
+      uses_damage_(settings, layer_id_t::none, "kl.image.use_xdamage", posted_apply()),
+      widens_damage_(settings, layer_id_t::none, "kl.image.use_xdamage_hack", posted_apply()),
+      overrides_keyboard_(settings, layer_id_t::none, "kl.security.override_local_keyboard", posted_apply()),
+      overrides_mouse_(settings, layer_id_t::none, "kl.security.override_local_mouse", posted_apply()) {
+    follow_login_sessions(bus);
+    try {
+        capture_ = std::make_unique<screen_capture_t>(screen);
+    } catch (const x11_exception_t& error) {
+        log_write_l4(log_, "no pictures of the screen: %S", error.message());
+    }
+    apply_settings();
+    settings_port_.open();
+}
+
+shared_desktop_t::~shared_desktop_t() {
+    settings_port_.close();
+}
+
+callable_t<void()> shared_desktop_t::posted_apply() {
+    return [this] { settings_port_.post({this, &shared_desktop_t::apply_settings}); };
+}
+
+void shared_desktop_t::apply_settings() {
+    if (capture_)
+        capture_->set_damage_use(uses_damage_.get(), widens_damage_.get());
+    local_input.set_overrides(overrides_keyboard_.get(), overrides_mouse_.get());
+}
+
+void shared_desktop_t::tell_service() {
+    if (tell_service_)
+        tell_service_(taken_);
+}
+
+void shared_desktop_t::set_pointer_mode(const void* viewer, pointer_mode_t mode) {
+    x11.send([&] {
+        if (mode == pointer_mode_t::never)
+            pointer_modes_.erase(viewer);
+        else
+            pointer_modes_[viewer] = mode;
+        const bool is_always_wanted = std::ranges::any_of(
+            pointer_modes_, [](const auto& wish) { return wish.second == pointer_mode_t::always; });
+        state.set_pointer_mode(is_always_wanted         ? pointer_mode_t::always
+                               : pointer_modes_.empty() ? pointer_mode_t::never
+                                                        : pointer_mode_t::while_active);
+    });
+}
+
+void shared_desktop_t::add_viewer() {
+    if (viewers_++ == 0)
+        screensaver_.suspend();
+}
+
+void shared_desktop_t::remove_viewer() {
+    if (--viewers_ == 0)
+        screensaver_.resume();
+}
+
+} // namespace app

@@ -1,0 +1,122 @@
+#include "session/shared_screen.h"
+
+#include "base/system/clocks.h"
+
+namespace app {
+
+using pointer_mode_t = desktop_state_watch_t::pointer_mode_t;
+
+shared_screen_t::shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer,
+                                 bool dumps_keys, callable_t<void()> on_activity)
+    : desktop_(desktop), peer_(peer), sender_(pool, *this, {&desktop, &shared_desktop_t::open_monitor}),
+      input_(desktop.x11, desktop.injector, desktop.local_input, {this, &shared_screen_t::send}),
+      tuner_([this](const quality_preset_t& preset) {
+          sender_.set_level(preset.level, true);
+          sender_.set_vp8_quality(preset.vp8_quality);
+      }) {
+    input_.set_dump(dumps_keys);
+    for (record_handler_t handler : input_.record_handlers()) {
+        if (handler.type != peer::presence_t::packet_info.type) {
+            handler.call = [call = handler.call, on_activity](const ref_ptr<packet_t>& record) {
+                on_activity();
+                return call(record);
+            };
+        }
+        peer_.add_handler(std::move(handler));
+    }
+}
+
+shared_screen_t::~shared_screen_t() {
+    if (has_started_) {
+        desktop_.screen.remove_listener(this);
+        desktop_.state.remove_listener(*this);
+        desktop_.set_pointer_mode(this, pointer_mode_t::never);
+    }
+}
+
+void shared_screen_t::start() {
+    if (has_started_.exchange(true))
+        return;
+    desktop_.screen.add_listener({this, &shared_screen_t::on_layout});
+    desktop_.state.add_listener(*this);
+}
+
+void shared_screen_t::set_sending(bool on) {
+    sender_.set_enabled(on);
+}
+
+void shared_screen_t::allow_input(bool on) {
+    input_.allow_input(on);
+}
+
+bool shared_screen_t::on_command(session_command_t command, int32_t argument) {
+    const auto number = static_cast<uint32_t>(std::max(argument, 0));
+    switch (command) {
+    case session_command_t::level_at_once:
+        sender_.set_level(number, true);
+        return true;
+    case session_command_t::level:
+        sender_.set_level(number, false);
+        return true;
+    case session_command_t::vp8_quality:
+        sender_.set_vp8_quality(number);
+        return true;
+    case session_command_t::lossless:
+        sender_.set_lossless(argument != 0);
+        return true;
+    case session_command_t::reset_picture:
+        sender_.request_reset();
+        return true;
+    case session_command_t::adaptive_quality:
+        tuner_.set_mode(argument, monotonic_ms());
+        return true;
+    case session_command_t::show_pointer:
+        pointer_mode_ = number <= static_cast<uint32_t>(pointer_mode_t::while_active) ? pointer_mode_t(number)
+                                                                                      : pointer_mode_t::never;
+        desktop_.set_pointer_mode(this, pointer_mode_);
+        return true;
+    case session_command_t::tell_anew:
+        desktop_.state.request_notify();
+        return true;
+    default:
+        return false;
+    }
+}
+
+void shared_screen_t::choose_monitor(uint32_t index) {
+    if (sender_.choose_monitor(index))
+        input_.set_monitor(sender_.monitor().rect);
+}
+
+bool shared_screen_t::fit_mode(extent_t size) {
+    return desktop_.screen.fit_mode(sender_.monitor().name, size);
+}
+
+void shared_screen_t::set_route(bool is_direct, bool is_near) {
+    tuner_.set_route(is_direct, is_near, monotonic_ms());
+}
+
+void shared_screen_t::set_line_rate(uint32_t kilobytes_per_second) {
+    tuner_.measure(kilobytes_per_second, monotonic_ms()); // a kilobyte a second is a byte a millisecond
+}
+
+void shared_screen_t::on_layout(const screen_layout_t& layout) {
+    sender_.set_layout(layout);
+    input_.set_monitor(sender_.monitor().rect);
+}
+
+void shared_screen_t::pointer_changed(point_t place, bool is_idle) {
+    const bool was_idle = std::exchange(was_idle_, is_idle);
+    const pointer_mode_t mode = pointer_mode_;
+    if (mode == pointer_mode_t::always || (mode == pointer_mode_t::while_active && !(is_idle && was_idle)))
+        input_.report_pointer(place, is_idle);
+}
+
+void shared_screen_t::layout_changed(uint32_t number) {
+    peer::keyboard_layout_t record;
+    record.is_known = number != 0;
+    record.layout = number;
+    send(record);
+}
+
+} // namespace app

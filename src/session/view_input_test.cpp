@@ -1,0 +1,93 @@
+#include "session/view_input.h"
+
+#include <gtest/gtest.h>
+#include <xkbcommon/xkbcommon-keysyms.h>
+
+#include <string>
+
+#include "base/threads/test_support.h"
+
+namespace app {
+namespace {
+
+using peer::pointer_t;
+
+class view_input : public testing::Test {
+protected:
+    view_input() {
+        input_.set_peer(peer::capability_flags_t(~uint64_t{0}), false);
+        input_.set_allowed(true);
+    }
+    void press(uint8_t keycode, uint32_t keysym) { input_.handle_key({keycode, keysym, 0, true}); }
+
+    // What has left since the last call: "k30 -k30 10,20:1".
+    std::string sent() { return std::exchange(sent_, {}); }
+
+    void note(const peer::record_t& record) {
+        EXPECT_EQ(record.sub_id(), number_++ % 256);
+        if (record.is<peer::key_t>()) {
+            const auto& key = static_cast<const peer::key_t&>(record);
+            sent_ += (key.flags & peer::key_t::release ? "-k" : "k") + std::to_string(key.key) + " ";
+        } else if (record.is<pointer_t>()) {
+            const auto& pointer = static_cast<const pointer_t&>(record);
+            sent_ += std::to_string(pointer.x) + "," + std::to_string(pointer.y) + ":" +
+                     std::to_string(pointer.buttons & ~pointer_t::no_wheel) + " ";
+        }
+    }
+
+    uint32_t number_ = 0;
+    std::string sent_;
+    std::atomic<int> flushes_ = 0;
+    view_input_t input_{[this](const peer::record_t& record) { note(record); }, [this] { ++flushes_; }};
+};
+
+TEST_F(view_input, lets_go_of_all_that_is_down) {
+    const auto hold = [&] {
+        press(38, XKB_KEY_a);
+        press(50, XKB_KEY_Shift_L);
+        input_.handle_pointer({{10, 20}, pointer_t::left_down});
+        input_.handle_pointer({{11, 20}, pointer_t::right_down});
+        input_.handle_pointer({{12, 20}, pointer_t::right_up});
+        sent();
+    };
+    hold();
+    input_.release(); // the view has lost the focus
+    const std::string released = sent();
+    EXPECT_EQ(std::ranges::count(released, 'k'), 2);
+    EXPECT_EQ(std::ranges::count(released, '-'), 2);
+    EXPECT_NE(released.find("12,20:2"), std::string::npos) << released;
+    input_.release();
+    EXPECT_EQ(sent(), "");
+
+    hold();
+    input_.set_allowed(false); // the other user has taken the control away
+    EXPECT_EQ(sent(), released);
+    press(38, XKB_KEY_a);
+    input_.handle_pointer({{1, 1}, pointer_t::left_down});
+    input_.type("text");
+    EXPECT_EQ(sent(), "");
+}
+
+TEST_F(view_input, sends_few_moves_but_always_the_last) {
+    for (int x = 1; x <= 100; ++x)
+        input_.handle_pointer({{x, 5}});
+    const std::string first = sent();
+    EXPECT_TRUE(first.starts_with("1,5:0 "));
+    EXPECT_LT(std::ranges::count(first, ' '), 50);
+    if (!first.ends_with("100,5:0 ")) {
+        EXPECT_TRUE(eventually([&] { return flushes_ > 0; }));
+        input_.flush();
+        EXPECT_EQ(sent(), "100,5:0 ");
+    }
+    input_.flush();
+    input_.handle_pointer({{100, 5}}); // it hasn't moved
+    EXPECT_EQ(sent(), "");
+
+    // A click never waits, nor does a key: it is meant for where the pointer is.
+    input_.handle_pointer({{7, 7}, pointer_t::left_down});
+    input_.handle_pointer({{7, 7}, pointer_t::left_up});
+    EXPECT_EQ(sent(), "7,7:1 7,7:2 ");
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,122 @@
+#include "session/viewer_login.h"
+
+#include <gtest/gtest.h>
+
+#include "base/bytes/encodings.h"
+#include "base/crypto/secrets.h"
+#include "config/access_password.h"
+#include "security/test_installation.h"
+
+namespace app {
+namespace {
+
+using peer::login_kind_t;
+
+// A host with one password, and the tokens that it would take.
+struct host_t {
+    explicit host_t(const char* password) : digest(password_digest(password, salts.at(0))) {}
+
+    ref_ptr<local::login_question_t> ask() {
+        auto question = make_ref<local::login_question_t>();
+        context = question->context = random_blob(32);
+        question->salts = peer::join_salts(salts);
+        question->host_fingerprint = fingerprint;
+        question->may_remember = true;
+        return question;
+    }
+    // What the answer shows: "password", "remembered", "restart", with "wrong " before it; "nothing" without
+    // one.
+    std::string judge(const viewer_login_t::answer_t& answer) const {
+        if (!answer)
+            return "nothing";
+        const auto proofs = peer::login_proofs_t::from_blob(answer->answer);
+        const blob_t secret = proofs.kind == login_kind_t::password     ? digest
+                              : proofs.kind == login_kind_t::remembered ? peer::remember_token(digest, seed)
+                                                                        : restart_token;
+        const char* const names[] = {"", "password", "remembered", "restart"};
+        const bool is_right = peer::find_proven(proofs, proofs.kind, {&secret, 1}, context) == 0;
+        return (is_right ? "" : "wrong ") + std::string(names[static_cast<int>(proofs.kind)]);
+    }
+    void give(viewer_login_t& viewer, login_kind_t kind) const {
+        local::keep_token_t token;
+        token.kind = kind;
+        token.token = kind == login_kind_t::restart ? restart_token : blob_concat({salts.at(0), seed});
+        viewer.keep(token);
+    }
+
+    const blob_t fingerprint = random_blob(32);
+    const array_t<blob_t> salts{random_blob(16)};
+    const blob_t seed = random_blob(32);
+    blob_t restart_token = random_blob(32);
+    blob_t digest;
+    blob_t context;
+};
+
+class viewer_login : public testing::Test {
+protected:
+    viewer_login() { installation_.start_frontend(store_); }
+
+    const test_installation_t installation_;
+    config_store_t store_;
+};
+
+TEST_F(viewer_login, tries_all_that_it_has_before_it_asks_the_user) {
+    host_t host("right");
+    {
+        viewer_login_t login(store_, "");
+        login.begin();
+        EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
+        EXPECT_EQ(host.judge(login.answer("right", true)), "password");
+        login.accept();
+        host.give(login, login_kind_t::remembered);
+        host.give(login, login_kind_t::restart);
+        EXPECT_TRUE(login.has_restart_token());
+    }
+    viewer_login_t login(store_, "wrong");
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "wrong password");
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "restart");
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "remembered");
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing") << "each is tried once";
+}
+
+TEST_F(viewer_login, keeps_what_is_good_and_forgets_what_is_refused) {
+    host_t host("right");
+    viewer_login_t login(store_, "");
+    login.begin();
+    login.answer(host.ask());
+    login.answer("right", true);
+    login.accept();
+    host.give(login, login_kind_t::remembered);
+    for (int session = 0; session < 2; ++session) {
+        login.begin();
+        EXPECT_EQ(host.judge(login.answer(host.ask())), "remembered");
+        if (session == 0) // the line breaks: nobody has refused it
+            continue;
+        login.accept();
+    }
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "remembered");
+    login.refuse(); // the session ends with that
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
+}
+
+TEST_F(viewer_login, shows_a_token_to_its_own_host_only) {
+    host_t host("right"), other("right");
+    viewer_login_t login(store_, "");
+    login.begin();
+    login.answer(host.ask());
+    login.answer("right", true);
+    login.accept();
+    host.give(login, login_kind_t::remembered);
+    host.give(login, login_kind_t::restart);
+    login.begin();
+    EXPECT_EQ(other.judge(login.answer(other.ask())), "nothing");
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "restart");
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,213 @@
+#include "ui/accept/caller_page.h"
+
+#include "base/system/clocks.h"
+#include "ui/main/end_reasons.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr int32_t column_width = 330;
+constexpr extent_t picture_size = {100, 100};
+constexpr color_t faint = {64, 64, 64, 80};
+
+constexpr button_style_t big(color_t fill) {
+    button_style_t style = filled(fill);
+    style.size = {1, 45};
+    return style;
+}
+
+} // namespace
+
+caller_page_t::caller_page_t(accept_session_t& session, owner_t owner)
+    : owner_(std::move(owner)), permissions_([this](permission_id_t permission, bool on) {
+          if (session_)
+              session_->set_permission(permission, on);
+      }),
+      switch_sides_(tr("kl.menu.action.switch_sides"),
+                    [this] {
+                        if (session_)
+                            session_->ask_switch_back();
+                    },
+                    {.drawing = {"swap_sides"}}),
+      accept_(tr("kl.accept.btn.accept"), {this, &caller_page_t::accept}, big(accept_green)),
+      dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, big(alert_red)) {
+    content_.set_size({column_width, -1});
+    content_.add(gap({-1, 8}),
+                 centered(picture_),
+                 name_,
+                 address_,
+                 request_,
+                 time_,
+                 filler(),
+                 profile_,
+                 permissions_,
+                 gap({-1, 8}),
+                 switch_sides_,
+                 row({.spacing = 8, .same_sizes = true}, grow(accept_), grow(dismiss_)));
+    add(grow(shield_),
+        rule(),
+        row({.spacing = 5, .border = 5, .panel = {.background = white}},
+            state_drawing_,
+            grow(state_text_),
+            line_,
+            cipher_));
+    begin(session);
+}
+
+void caller_page_t::begin(accept_session_t& session) {
+    session_ = &session;
+    reason_.reset();
+    status_ = accept_status_t();
+    update();
+    shield_.raise(); // he comes unasked
+}
+
+void caller_page_t::update() {
+    const bool was_known = status_.state != state_t::connecting;
+    if (session_)
+        status_ = session_->status();
+    if (!was_known)
+        show_person();
+    show_state();
+    show_profiles();
+    permissions_.show(status_);
+}
+
+void caller_page_t::end(result_t reason) {
+    update();
+    if (!reason_)
+        reason_ = reason;
+    session_ = nullptr;
+    status_.state = state_t::closed;
+    update();
+}
+
+string_t caller_page_t::title() const {
+    // Without the relay's word, only the line tells where somebody is.
+    const local::person_t& viewer = status_.viewer;
+    return viewer.is_verified || !status_.address.is_set() ? viewer.address : status_.address.host_text();
+}
+
+void caller_page_t::show_person() {
+    const local::person_t& viewer = status_.viewer;
+    const picture_t picture = decode_picture({viewer.picture.data(), viewer.picture.size()});
+    if (picture.is_set())
+        picture_.set(picture.fitted(picture_size));
+    else
+        picture_.set(drawing_t{"person", picture_size.width, strong_blue});
+    name_.set_text(viewer.name);
+    address_.set_text("(" + title() + ")");
+}
+
+void caller_page_t::show_state() {
+    struct look_t {
+        const char* drawing;
+        color_t color;
+        const char* text;
+        const char* verified;
+        const char* button;
+    };
+    static constexpr look_t waiting = {"hourglass",
+                                       warning_amber,
+                                       "kl.status.sess.connecting",
+                                       "kl.status.sess.connecting_verified",
+                                       "kl.accept.btn.dismiss"};
+    static constexpr look_t running = {"check",
+                                       accept_green,
+                                       "kl.status.sess.connected",
+                                       "kl.status.sess.connected_verified",
+                                       "kl.accept.btn.disconnect"};
+    static constexpr look_t closed = {"cross",
+                                      alert_red,
+                                      "kl.status.sess.disconnected",
+                                      "kl.status.sess.disconnected",
+                                      "kl.accept.btn.close"};
+    const state_t state = status_.state;
+    const look_t& look = state == state_t::running ? running : state == state_t::closed ? closed : waiting;
+    state_drawing_.set({look.drawing, 16, look.color});
+    state_text_.set_text(
+        string_format(runtime_format(tr(status_.viewer.is_verified ? look.verified : look.text)), title()));
+    accept_.set_visible(state == state_t::asking);
+    dismiss_.set_text(tr(look.button));
+    switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);
+    profile_.set_visible(state != state_t::closed);
+    permissions_.set_visible(state != state_t::closed);
+
+    const bool is_for_files = !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix);
+    request_.set_text(state == state_t::closed    ? end_text()
+                      : state == state_t::running ? string_t()
+                      : is_for_files              ? tr("kl.accept.connecting.filetransfer")
+                                                  : tr("kl.accept.connecting"));
+    if (state == state_t::running)
+        clock_.start(1000);
+    else
+        clock_.stop();
+    show_time();
+
+    const bool has_line = state == state_t::running && !status_.cipher.is_empty();
+    line_.set({status_.is_direct ? "line_direct" : "line_relayed", 16, has_line ? accept_green : faint});
+    line_.set_tooltip(
+        tr(status_.is_direct ? "kl.status.tooltip.direct_conn" : "kl.status.tooltip.tunnel_conn"));
+    cipher_.set({"padlock", 16, has_line ? accept_green : faint});
+    cipher_.set_tooltip(
+        string_format(runtime_format(tr("kl.status.tooltip.cipher")), status_.cipher, status_.fingerprint));
+    line_.set_visible(has_line);
+    cipher_.set_visible(has_line);
+}
+
+string_t caller_page_t::end_text() const {
+    if (!reason_ || *reason_ == result_success)
+        return {};
+    const end_reason_t& end = find_end_reason(*reason_, true);
+    return end.name ? tr(string_format("kl.dlg.closed.%s.message", end.name))
+                    : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason_->to_string());
+}
+
+void caller_page_t::show_time() {
+    if (status_.state != state_t::running) // the last one stays
+        return;
+    const uint64_t seconds = (monotonic_ms() - status_.start_ms) / 1000;
+    time_.set_text(string_format("%02u:%02u:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60));
+}
+
+void caller_page_t::show_profiles() {
+    string_array_t names = status_.profile_names;
+    if (!names.contains(status_.profile.name))
+        names.insert(0, status_.profile.name);
+    if (names != profiles_) {
+        profiles_ = names;
+        string_array_t texts;
+        for (const string_t& name : names)
+            texts.push(profile_display_name(name, translations()));
+        profile_.set_texts(texts);
+    }
+    for (uint32_t index = 0; index < names.count(); ++index) {
+        if (names.at(index) == status_.profile.name)
+            profile_.choose(index);
+    }
+    profile_.set_enabled(status_.profile.can_switch());
+}
+
+void caller_page_t::choose_profile() {
+    const auto chosen = profile_.chosen();
+    if (session_ && chosen)
+        session_->set_profile(profiles_.at(*chosen));
+}
+
+void caller_page_t::accept() {
+    if (!session_)
+        return;
+    session_->accept();
+    owner_.accepted();
+}
+
+void caller_page_t::dismiss() {
+    if (!session_)
+        return owner_.close(*this);
+    reason_ = result_success; // he knows it
+    session_->end(status_.state == state_t::asking ? tramix_rejected : tramix_user_close);
+}
+
+} // namespace app

@@ -1,0 +1,120 @@
+#include "ui/accept/callers_window.h"
+
+#include <algorithm>
+
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+using state_t = accept_status_t::state_t;
+
+namespace {
+
+class close_dialog_t final : public dialog_t {
+public:
+    explicit close_dialog_t(callable_t<void()> confirmed)
+        : dialog_t({.drawing = {"monitor_unplugged", 48, alert_red},
+                    .title = tr("kl.accept.confirm_close.title"),
+                    .width = 300}),
+          ok_(tr("kl.dlg.ok"), std::move(confirmed), {.size = {90, 30}}) {
+        set_content(label(tr("kl.accept.confirm_close.msg"), wrapped));
+        set_buttons(ok_, cancel_);
+    }
+
+private:
+    button_t ok_;
+    button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}, {.size = {90, 30}}};
+};
+
+} // namespace
+
+callers_window_t::callers_window_t(backend_t backend)
+    : backend_(std::move(backend)), protection_(backend_.injector),
+      title_(window_, {this, &callers_window_t::minimize}, {this, &callers_window_t::end_all}),
+      all_({}, title_, grow(content_)),
+      window_({.title = backend_.settings.read("kl.ui.window_title").value_or(config_value_t()).text}, all_) {
+    title_.set_visible(backend_.has_own_title);
+    window_.on_close({this, &callers_window_t::ask_close});
+}
+
+caller_page_t* callers_window_t::find(const accept_session_t& session) const {
+    const auto found =
+        std::ranges::find_if(pages_, [&](const auto& page) { return page->session() == &session; });
+    return found == pages_.end() ? nullptr : found->get();
+}
+
+void callers_window_t::add_session(accept_session_t& session) {
+    const local::person_t viewer = session.status().viewer;
+    // Who calls again gets his page back. Only the relay knows that he is the same.
+    const auto old = std::ranges::find_if(pages_, [&](const auto& page) {
+        const local::person_t& before = page->status().viewer;
+        return !page->session() && viewer.is_verified && before.is_verified && before.id == viewer.id;
+    });
+    caller_page_t* page = old == pages_.end() ? nullptr : old->get();
+    if (page) {
+        page->begin(session);
+        tabs_.set_title(*page, page->title());
+    } else {
+        pages_.push_back(std::make_unique<caller_page_t>(
+            session,
+            caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},
+                                   .accepted = {this, &callers_window_t::minimize}}));
+        page = pages_.back().get();
+        tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] { close_page(*page); }});
+    }
+    tabs_.select(*page);
+    window_.show_aside();
+    window_.ask_for_attention();
+}
+
+void callers_window_t::update_session(accept_session_t& session) {
+    caller_page_t* const page = find(session);
+    if (!page)
+        return;
+    page->update();
+    tabs_.set_title(*page, page->title());
+}
+
+void callers_window_t::remove_session(accept_session_t& session, result_t reason) {
+    if (caller_page_t* const page = find(session))
+        page->end(reason);
+}
+
+void callers_window_t::close_page(const caller_page_t& page) {
+    const auto found = std::ranges::find(pages_, &page, &std::unique_ptr<caller_page_t>::get);
+    if (found == pages_.end())
+        return;
+    const std::unique_ptr<caller_page_t> closed = std::move(*found); // until its session has heard of it
+    pages_.erase(found);
+    tabs_.close(*closed);
+    if (closed->session())
+        closed->session()->end(closed->status().state == state_t::asking ? tramix_rejected
+                                                                         : tramix_user_close);
+    if (pages_.empty()) {
+        window_.hide();
+        backend_.end_if_unused();
+    }
+}
+
+void callers_window_t::ask_close() {
+    const bool is_used = std::ranges::any_of(pages_, [](const auto& page) {
+        return page->status().state == state_t::running || page->status().state == state_t::admitting;
+    });
+    if (!is_used)
+        return end_all();
+    if (!content_.has_dialog())
+        content_.show_dialog(
+            std::make_unique<close_dialog_t>(callable_t<void()>(this, &callers_window_t::end_all)));
+}
+
+void callers_window_t::end_all() {
+    content_.close_dialog();
+    window_.hide();
+    backend_.end_sessions();
+}
+
+void callers_window_t::minimize() {
+    backend_.has_own_title ? window_.hide() : window_.minimize();
+}
+
+} // namespace app

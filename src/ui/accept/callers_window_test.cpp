@@ -1,0 +1,165 @@
+#include "ui/accept/callers_window.h"
+
+#include "security/test_installation.h"
+#include "session/test_host.h"
+#include "ui/test_windows.h"
+
+namespace app {
+namespace {
+
+using enum permission_id_t;
+
+// The user's side of a backend: real sessions, whose viewers are the test.
+class callers_window : public testing::Test {
+protected:
+    callers_window() {
+        installation_.start_administrator(settings);
+        pool_.start();
+        desktop_.emplace(
+            settings, [](const auto&) {}, false);
+        window_.emplace(callers_window_t::backend_t{.settings = settings,
+                                                    .injector = desktop_->injector,
+                                                    .end_sessions = [this] { ends_all = true; },
+                                                    .end_if_unused = [this] { is_unused = true; },
+                                                    .has_own_title = has_own_title_});
+    }
+    ~callers_window() override {
+        sessions_.clear();
+        window_.reset();
+    }
+
+    std::unique_ptr<test_visitor_t> connect() {
+        auto [service, backend] = make_link();
+        ui_.send([&, end = &backend] {
+            sessions_.push_back(std::make_unique<accept_session_t>(
+                accept_session_t::surroundings_t{.pool = pool_,
+                                                 .ui = ui_,
+                                                 .settings = settings,
+                                                 .desktop = *desktop_,
+                                                 .window = &*window_,
+                                                 .on_end =
+                                                     [this](accept_session_t& ended) {
+                                                         std::erase_if(sessions_, [&](const auto& other) {
+                                                             return other.get() == &ended;
+                                                         });
+                                                     }},
+                std::move(*end)));
+        });
+        return std::make_unique<test_visitor_t>(pool_, std::move(service));
+    }
+
+    config_store_t settings;
+    std::atomic<bool> ends_all = false;
+    std::atomic<bool> is_unused = false;
+
+private:
+    const bool has_own_title_ = false;
+    const test_installation_t installation_;
+    gtk_thread_t& ui_ = test_windows().thread;
+    worker_pool_t pool_;
+    std::optional<shared_desktop_t> desktop_;
+    std::optional<callers_window_t> window_;
+    std::vector<std::unique_ptr<accept_session_t>> sessions_;
+};
+
+// The window is laid out anew when the session begins.
+void click_at_rest(test_desktop_t& desktop, const std::string& text) {
+    point_t last;
+    EXPECT_TRUE(eventually([&] {
+        const point_t now = desktop.wait_for(text).place.center();
+        return now == std::exchange(last, now);
+    }));
+    desktop.click(last);
+}
+
+TEST_F(callers_window, lets_the_user_decide_and_end_it) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = connect();
+        viewer->ask();
+        desktop.wait_for("Alice");
+        desktop.click("Allow to take control");
+        desktop.click("Accept");
+        const auto accepted = viewer->wait_for<local::permissions_t>();
+        ASSERT_TRUE(accepted);
+        EXPECT_FALSE(accepted->profile.has(input));
+        viewer->enter();
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
+        desktop.wait_for("Disconnect");
+        click_at_rest(desktop, "Alice"); // as an icon it had lost the focus
+        click_at_rest(desktop, "Allow to take control");
+        EXPECT_TRUE(eventually([&] { return viewer->state(input).is_active(); }));
+        desktop.move(desktop.wait_for("more...").place.center());
+        desktop.wait_for("Control my device's keyboard and mouse");
+        desktop.click("Disconnect");
+        desktop.wait_for("Close");
+        EXPECT_TRUE(viewer->wait_for<local::end_t>());
+        desktop.click("Close");
+        EXPECT_TRUE(eventually([&] { return is_unused.load(); }));
+    });
+}
+
+// Somebody writes without a pause, here and elsewhere. Space and Return would press what has the focus.
+TEST_F(callers_window, lets_nobody_in_by_a_stray_key) {
+    use_windows([&](test_desktop_t& desktop) {
+        const std::string path = desktop.path("text");
+        const child_process_t paper =
+            desktop.start({"xterm", "-T", "paper", "-geometry", "40x8-0-0", "-e", "cat >" + path});
+        desktop.click(desktop.wait_for_window("paper").center());
+        const std::string line = "so I go on writing \n";
+        std::string text = line;
+        desktop.type(line);
+        const auto first = connect();
+        first->ask();
+        for (int i = 0; i < 8; ++i) {
+            desktop.type(line);
+            text += line;
+        }
+        desktop.wait_for("Accept");
+        EXPECT_TRUE(eventually([&] { return read_file(path) == text; })) << read_file(path);
+
+        // He has the window in front of him, and writes there while the next one calls.
+        desktop.click("Alice");
+        std::string keys;
+        for (int i = 0; i < 200; ++i)
+            keys += "\t \n";
+        std::thread writer([&] { desktop.type(keys); });
+        const auto second = connect();
+        second->ask();
+        writer.join();
+        EXPECT_FALSE(first->last<local::permissions_t>());
+        EXPECT_FALSE(second->last<local::permissions_t>());
+        EXPECT_FALSE(first->last<local::end_t>());
+        EXPECT_FALSE(second->last<local::end_t>());
+    });
+}
+
+// Who is in can't let in the next one.
+TEST_F(callers_window, is_out_of_reach_for_viewers) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = connect();
+        viewer->ask();
+        desktop.click("Accept");
+        ASSERT_TRUE(viewer->wait_for<local::permissions_t>());
+        viewer->enter();
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        const auto next = connect();
+        next->ask();
+        const point_t accept = desktop.wait_for("Accept").place.center();
+        for (const uint32_t buttons :
+             {0u, uint32_t{peer::pointer_t::left_down}, uint32_t{peer::pointer_t::left_up}}) {
+            peer::pointer_t click;
+            click.x = static_cast<uint16_t>(accept.x);
+            click.y = static_cast<uint16_t>(accept.y);
+            click.buttons = buttons;
+            viewer->send(click);
+        }
+        EXPECT_TRUE(viewer->wait_for<peer::input_trouble_t>());
+        EXPECT_FALSE(next->last<local::permissions_t>());
+        desktop.click("Accept");
+        EXPECT_TRUE(next->wait_for<local::permissions_t>());
+    });
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <vector>
+
+#include "session/accept_session.h"
+#include "ui/accept/hover_popup.h"
+#include "ui/toolkit/icon_button.h"
+
+namespace app {
+
+// What a viewer may do, for the user to change: pictures of the most important rights, and all of them behind
+// "more...". Only those are there that this computer can give.
+class permission_panel_t : public row_t {
+public:
+    using changed_t = callable_t<void(permission_id_t permission, bool on)>;
+    explicit permission_panel_t(changed_t changed);
+    ~permission_panel_t() override;
+
+    void show(const accept_status_t& status);
+
+private:
+    struct right_t;
+
+    const changed_t changed_;
+    std::vector<std::unique_ptr<right_t>> rights_;
+    row_t toggles_{{.spacing = 6}};
+    column_t list_{{.spacing = 4, .border = 10, .panel = framed}};
+    hover_popup_t more_;
+};
+
+} // namespace app

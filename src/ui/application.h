@@ -1,0 +1,27 @@
+#pragma once
+
+#include "session/service_records.h"
+#include "session/session.h"
+
+namespace app {
+
+// What windows want of the application that shows them. All calls are for the thread of the windows.
+class application_t {
+public:
+    // What a session needs of its process. The settings of all windows are here, too.
+    virtual session_t::surroundings_t surroundings() = 0;
+
+    // Another main window, in a process of its own. It calls the address at once, unless that is empty.
+    virtual void open_window(const string_t& address) = 0;
+
+    // How far this computer is with its relay network, and the port at which others reach it directly. Null:
+    // the service hasn't told it yet.
+    virtual ref_ptr<ipc::network_state_t> network() const = 0;
+
+    virtual void end() = 0; // the process, and with it all of its windows
+
+protected:
+    ~application_t() = default;
+};
+
+} // namespace app

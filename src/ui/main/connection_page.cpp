@@ -1,0 +1,245 @@
+#include "ui/main/connection_page.h"
+
+#include "ui/main/end_reasons.h"
+#include "ui/main/own_address.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/progress.h"
+
+namespace app {
+
+namespace {
+
+constexpr int32_t drawing_size = 48;
+constexpr button_style_t dialog_button = {.size = {110, 30}};
+
+// What the other computer wants to know before it lets the user in.
+class question_t : public dialog_t {
+public:
+    using answered_t = callable_t<void(const string_t& text, bool remember)>;
+
+    question_t(const dialog_style_t& style, bool is_secret, answered_t answered, callable_t<void()> canceled)
+        : dialog_t(style), answered_(std::move(answered)), entry_({.is_secret = is_secret}, accept_),
+          cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
+        set_buttons(ok_, cancel_);
+    }
+    void grab_focus() override { entry_.grab_focus(); }
+
+protected:
+    entry_t& entry() { return entry_; }
+    check_box_t remember_{tr("kl.dlg.passwd.remember")};
+
+private:
+    void accept() { // the session's next state takes the place of this dialog
+        ok_.set_enabled(false);
+        answered_(entry_.text(), remember_.is_on());
+    }
+
+    const answered_t answered_;
+    const callable_t<void()> accept_{this, &question_t::accept};
+    entry_t entry_;
+    button_t ok_{tr("kl.dlg.ok"), accept_, dialog_button};
+    button_t cancel_;
+};
+
+class password_dialog_t final : public question_t {
+public:
+    password_dialog_t(bool was_wrong, const char* text, bool may_remember, answered_t answered,
+                      callable_t<void()> canceled)
+        : question_t({.drawing = {"key", drawing_size, was_wrong ? alert_red : strong_blue},
+                      .title = tr(was_wrong ? "kl.dlg.closed.auth_failed.title" : "kl.dlg.passwd.title")},
+                     true, std::move(answered), std::move(canceled)) {
+        set_content(label(tr(text), wrapped), entry(), remember_);
+        remember_.set_visible(may_remember);
+    }
+};
+
+class code_dialog_t final : public question_t {
+public:
+    code_dialog_t(bool was_wrong, answered_t answered, callable_t<void()> canceled)
+        : question_t({.drawing = {"two_factor", drawing_size, was_wrong ? alert_red : strong_blue},
+                      .title = tr(was_wrong ? "kl.dlg.closed.two_factor_auth_failed.title"
+                                            : "kl.dlg.two_factor_auth.title")},
+                     false, std::move(answered), std::move(canceled)) {
+        set_content(label(tr("kl.dlg.two_factor_auth.code"), {.is_bold = true, .wraps = true}), entry());
+    }
+};
+
+const char* password_text(uint32_t flags) {
+    using enum peer::login_question_t::flags_t;
+    constexpr uint32_t if_open = user_could_accept | user_could_accept_here;
+    if (!(flags & user_may_accept))
+        return "kl.dlg.passwd.msg_no_interactive";
+    return (flags & if_open) == if_open ? "kl.dlg.passwd.msg_pw_or_open" : "kl.dlg.passwd.msg";
+}
+
+} // namespace
+
+// A dialog without a question. Its texts are "NAME.title" and "NAME.message" or, in older ones, "NAME.msg".
+struct connection_page_t::message_t {
+    enum class buttons_t {
+        cancel,       // ends the session
+        ok,           // leaves it, since it has ended
+        close,        // only the dialog
+        retry_cancel, // it has ended, but may be had after all
+    };
+    const char* drawing;
+    color_t color;
+    const char* title;
+    const char* text;
+    buttons_t buttons;
+    bool is_busy = false;
+};
+
+connection_page_t::connection_page_t(application_t& application, session_frame_t& frame,
+                                     session_t::call_t call)
+    : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(call)) {
+    add(grow(dialogs_));
+}
+
+connection_page_t::connection_page_t(application_t& application, session_frame_t& frame, link_end_t link)
+    : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(link)) {
+    add(grow(dialogs_));
+}
+
+void connection_page_t::show(const message_t& message, const string_t& text) {
+    auto dialog = std::make_unique<dialog_t>(dialog_style_t{
+        .drawing = {message.drawing, drawing_size, message.color}, .title = tr(message.title)});
+    auto content = row({.spacing = 10}, grow(label(text.is_empty() ? tr(message.text) : text, wrapped)));
+    if (message.is_busy)
+        content->add(std::make_unique<spinner_t>());
+    dialog->set_content(std::move(content));
+
+    const auto with = [&](const char* caption, callable_t<void()> clicked) {
+        return button(tr(caption), std::move(clicked), dialog_button);
+    };
+    const callable_t<void()> leave{this, &connection_page_t::leave};
+    switch (message.buttons) {
+    case message_t::buttons_t::cancel:
+        dialog->set_buttons(with("kl.dlg.cancel", leave));
+        break;
+    case message_t::buttons_t::ok:
+        dialog->set_buttons(with("kl.dlg.ok", leave));
+        break;
+    case message_t::buttons_t::close:
+        dialog->set_buttons(with("kl.dlg.ok", {dialog.get(), &dialog_t::close}));
+        break;
+    case message_t::buttons_t::retry_cancel:
+        dialog->set_buttons(with("kl.dlg.retry", {this, &connection_page_t::retry}),
+                            with("kl.dlg.cancel", leave));
+        break;
+    }
+    dialogs_.show_dialog(std::move(dialog));
+}
+
+void connection_page_t::show_connection_state(connection_state_t state, result_t reason) {
+    using enum message_t::buttons_t;
+    if (state != connection_state_t::connecting)
+        answered_ = asked_t::nothing;
+    switch (state) {
+    case connection_state_t::connecting:
+        return show({"monitor_waiting", warning_amber, "kl.dlg.connect.title", "kl.dlg.connect.msg", cancel});
+    case connection_state_t::waiting_for_user:
+        return show({"monitor_waiting",
+                     warning_amber,
+                     "kl.dlg.wait_for_accept.title",
+                     "kl.dlg.wait_for_accept.msg",
+                     cancel});
+    case connection_state_t::waiting_for_image:
+        return show({"monitor_waiting",
+                     accept_green,
+                     "kl.dlg.wait_for_image.title",
+                     "kl.dlg.wait_for_image.msg",
+                     cancel});
+    case connection_state_t::restarting:
+        return show({"monitor_waiting",
+                     warning_amber,
+                     "kl.dlg.closed.restarting.title",
+                     "kl.dlg.closed.restarting.message",
+                     cancel,
+                     true});
+    case connection_state_t::running:
+        return dialogs_.close_dialog();
+    case connection_state_t::closed:
+        break;
+    }
+
+    const end_reason_t& end = find_end_reason(reason, !own_network_address().is_zero());
+    const string_t stem = string_format("kl.dlg.closed.%s.", end.name ? end.name : "user_close");
+    const string_t title = stem + "title";
+    const string_t text = stem + "message";
+    const color_t color = end.result == tramix_user_close ? accept_green : alert_red;
+    show({end.drawing, color, title.c_str(), text.c_str(), end.may_retry ? retry_cancel : ok},
+         end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()));
+}
+
+void connection_page_t::show_session_event(session_notice_t notice) {
+    using enum message_t::buttons_t;
+    struct notice_t {
+        session_notice_t notice;
+        message_t message;
+    };
+    static constexpr notice_t rows[] = {
+        {session_notice_t::cannot_capture,
+         {"monitor_unplugged",
+          alert_red,
+          "kl.dlg.closed.desk_access_denied.title",
+          "kl.dlg.closed.desk_access_denied.message",
+          ok}},
+        {session_notice_t::display_restarts,
+         {"monitor_waiting",
+          warning_amber,
+          "kl.dlg.closed.backend_fault.title",
+          "kl.dlg.closed.backend_fault.message",
+          cancel}},
+        {session_notice_t::restart_failed,
+         {"warning",
+          alert_red,
+          "kl.dlg.closed.restart_fault.title",
+          "kl.dlg.closed.restart_fault.message",
+          close}},
+        {session_notice_t::restart_not_allowed,
+         {"warning",
+          alert_red,
+          "kl.dlg.closed.restart_disallowed.title",
+          "kl.dlg.closed.restart_disallowed.message",
+          close}},
+        {session_notice_t::privacy_failed,
+         {"warning", alert_red, "kl.dlg.privacy_failed.title", "kl.dlg.privacy_failed.msg", close}},
+    };
+    for (const notice_t& row : rows) {
+        if (row.notice == notice)
+            show(row.message);
+    }
+}
+
+void connection_page_t::show_password_dialog(bool may_remember, uint32_t flags) {
+    dialogs_.show_dialog(std::make_unique<password_dialog_t>(
+        answered_ == asked_t::password,
+        password_text(flags),
+        may_remember,
+        [this](const string_t& password, bool remember) {
+            answered_ = asked_t::password;
+            session_.submit_password(password, remember);
+        },
+        callable_t<void()>(this, &connection_page_t::leave)));
+}
+
+void connection_page_t::show_two_factor_dialog() {
+    dialogs_.show_dialog(std::make_unique<code_dialog_t>(
+        answered_ == asked_t::code,
+        [this](const string_t& code, bool /*remember*/) {
+            answered_ = asked_t::code;
+            session_.submit_two_factor_code(code);
+        },
+        callable_t<void()>(this, &connection_page_t::leave)));
+}
+
+void connection_page_t::leave() {
+    frame_.leave();
+}
+
+void connection_page_t::retry() {
+    session_.retry();
+}
+
+} // namespace app

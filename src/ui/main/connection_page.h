@@ -1,0 +1,53 @@
+#pragma once
+
+#include "ui/application.h"
+#include "ui/session_frame.h"
+#include "ui/toolkit/dialog.h"
+
+namespace app {
+
+// The page of a session, as far as the way there, the login and the end: all that session_window_t tells by
+// dialogs. What is seen and done in between comes from the class above it:
+//
+//   class session_page_t final : public connection_page_t {
+//   public:
+//       using connection_page_t::connection_page_t;   // it calls at once
+//   private:
+//       void show_picture(...) override; ...          // the rest of session_window_t
+//   };
+class connection_page_t : public column_t, public session_window_t {
+public:
+    connection_page_t(application_t& application, session_frame_t& frame, session_t::call_t call);
+    // After the sides have been switched, the service brings the link.
+    connection_page_t(application_t& application, session_frame_t& frame, link_end_t link);
+
+protected:
+    application_t& application() { return application_; }
+    session_frame_t& frame() { return frame_; }
+    session_t& session() { return session_; }
+    column_t& content() { return content_; }      // what shows while there is no dialog; empty at first
+    dialog_host_t& dialogs() { return dialogs_; } // they take its place, one at a time
+
+    // These calls of session_window_t are answered here. Who overrides one calls it, too.
+    void show_connection_state(connection_state_t state, result_t reason) override;
+    void show_session_event(session_notice_t notice) override;
+    void show_password_dialog(bool may_remember, uint32_t flags) override;
+    void show_two_factor_dialog() override;
+    void close() override { frame_.leave(); }
+
+private:
+    struct message_t;
+    void show(const message_t& message, const string_t& text = {});
+    void leave(); // deletes this
+    void retry();
+
+    application_t& application_;
+    session_frame_t& frame_;
+    column_t content_;
+    dialog_area_t dialogs_{content_};
+    enum class asked_t { nothing, password, code };
+    asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
+    session_t session_;
+};
+
+} // namespace app

@@ -1,0 +1,44 @@
+#include "ui/main/end_reasons.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+
+#include "ui/toolkit/texts.h"
+
+namespace app {
+namespace {
+
+constexpr result_t posix(uint32_t error) {
+    return {result_category_t::posix, error};
+}
+
+TEST(end_reasons, have_words_for_what_goes_wrong) {
+    struct row_t {
+        result_t result;
+        const char* online;
+        const char* offline;
+    };
+    const row_t rows[] = {
+        {posix(ECONNREFUSED), "Client Offline", "Kelvane not Connected"},
+        {posix(ECONNRESET), "Connection Closed", "Kelvane not Connected"},
+        {posix(ETIMEDOUT), "Network Timeout", "Kelvane not Connected"},
+        {{result_category_t::resolver, 1}, "Invalid Destination Address", "Kelvane not Connected"},
+        {vorlix_no_dns_entry, "Invalid Destination Address", "Kelvane not Connected"},
+        {result_invalid_address, "Invalid Destination Address", "Invalid Destination Address"},
+        {tramix_invalid_ver, "Outdated Kelvane Version", "Outdated Kelvane Version"},
+        {tramix_acl_denied, "Logon disallowed.", "Logon disallowed."},
+        {tramix_user_close, "Session Closed", "Session Closed"},
+    };
+    for (const row_t& row : rows) {
+        for (const bool has_network : {true, false}) {
+            const string_t title =
+                string_format("kl.dlg.closed.%s.title", find_end_reason(row.result, has_network).name);
+            EXPECT_EQ(tr(title).view(), has_network ? row.online : row.offline) << row.result.to_string().view();
+        }
+    }
+    EXPECT_EQ(find_end_reason(tramix_kicked, true).name, nullptr); // its own name stands there
+}
+
+} // namespace
+} // namespace app

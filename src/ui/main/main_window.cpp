@@ -1,0 +1,154 @@
+#include "ui/main/main_window.h"
+
+#include "config/custom_build.h"
+
+namespace app {
+
+namespace {
+
+constexpr extent_t first_size = {1200, 800};
+
+string_t window_title(config_store_t& settings) {
+    return setting_t<string_t>(settings, layer_id_t::user, "kl.ui.window_title").get();
+}
+
+drawing_t network_drawing(const ipc::network_state_t* state) {
+    using enum vorlix::relay_state_t;
+    if (!state || state->relay.state == connecting)
+        return {"hourglass", 20, warning_amber};
+    return state->relay.state == connected ? drawing_t{"online", 20, accept_green}
+                                           : drawing_t{"offline", 20, alert_red};
+}
+
+} // namespace
+
+main_window_t::main_window_t(application_t& application)
+    : application_(application),
+      may_connect_(application.surroundings().settings, layer_id_t::none, "kl.features.connect"),
+      first_page_(application, {this, &main_window_t::call_typed}),
+      bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}},
+                   {this, &main_window_t::call_typed}),
+      connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
+      window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
+    if (const auto icon = find_builtin_blob("custom_icon")) {
+        const picture_t picture =
+            decode_picture({reinterpret_cast<const uint8_t*>(icon->data()), icon->size()});
+        if (picture.is_set())
+            window_.set_icon(picture);
+    }
+    connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
+    bar_address_.add(status_);
+    bar_address_.on_change([this] { take_address(bar_address_); });
+    first_page_.address().on_change([this] { take_address(first_page_.address()); });
+    bar_address_.set_visible(may_connect_.get());
+    connect_.set_visible(may_connect_.get());
+
+    tabs_.toolbar().add(row({.spacing = 5}, centered(network_), bar_address_, centered(connect_), tools_));
+    tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
+    tabs_.add(first_page_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    window_.on_close([this] { application_.end(); });
+    window_.on_focus([this](bool has_it) {
+        if (has_it)
+            first_page_.refresh();
+    });
+    refresh();
+    window_.show();
+    first_page_.address().grab_focus();
+}
+
+main_window_t::~main_window_t() {
+    session_.reset();
+}
+
+void main_window_t::refresh() {
+    first_page_.refresh();
+    const config_store_t& settings = application_.surroundings().settings;
+    const ref_ptr<ipc::network_state_t> state = application_.network();
+    network_.set_visible(names_relay(settings) && !session_);
+    network_.set(network_drawing(state.get()));
+    network_.set_tooltip(find_own_address(settings, state.get()).help);
+}
+
+// --- The address
+
+void main_window_t::take_address(const entry_t& from) {
+    set_address(from.text());
+}
+
+void main_window_t::set_address(const string_t& address) {
+    if (address == address_)
+        return;
+    address_ = address;
+    for (entry_t* const field : {&bar_address_, &first_page_.address()}) {
+        if (field->text() != address_)
+            field->set_text(address_);
+    }
+    bar_address_.set_frame_color(frame_grey);
+}
+
+void main_window_t::call_typed() {
+    const typed_address_t typed(address_);
+    if (typed.text.is_empty() || !may_connect_.get())
+        return;
+    if (!session_)
+        return call({.address = address_, .password = {}});
+    if (address_ == called_)
+        return;
+    if (!typed.endpoint.is_set()) // a new window could only say the same
+        return bar_address_.set_frame_color(alert_red);
+    application_.open_window(address_);
+    set_address(called_);
+}
+
+// --- The session
+
+void main_window_t::call(session_t::call_t call) {
+    set_address(call.address);
+    called_ = title_ = address_;
+    session_.reset();
+    show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(call)));
+}
+
+void main_window_t::show_session(link_end_t link) {
+    session_.reset();
+    show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(link)));
+}
+
+void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
+    session_ = std::move(page);
+    connect_.set_visible(false);
+    tabs_.add(*session_,
+              {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::leave}});
+    tabs_.select(*session_);
+    if (tabs_.has(first_page_))
+        tabs_.close(first_page_);
+    refresh();
+}
+
+void main_window_t::set_title(const string_t& title) {
+    title_ = title;
+    if (session_) // else its page is just being made
+        tabs_.set_title(*session_, title);
+}
+
+void main_window_t::set_full_screen(bool on) {
+    is_full_screen_ = on;
+    window_.set_full_screen(on);
+    tabs_.show_header(!on);
+}
+
+void main_window_t::leave() {
+    if (!session_)
+        return;
+    set_full_screen(false);
+    tabs_.add(first_page_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    tabs_.select(first_page_);
+    session_.reset();
+    status_.clear();
+    tools_.clear();
+    refresh();
+    connect_.set_visible(may_connect_.get());
+    first_page_.address().grab_focus();
+}
+
+} // namespace app

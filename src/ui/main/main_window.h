@@ -1,0 +1,57 @@
+#pragma once
+
+#include "ui/main/first_page.h"
+#include "ui/session/session_page.h"
+#include "ui/toolkit/tabs.h"
+
+namespace app {
+
+// The window of a frontend: the first page, or a session in its place. Another session gets another window,
+// in a process of its own.
+//
+//   main_window_t window(application);
+//   window.call({.address = "123456789"});
+class main_window_t final : public session_frame_t {
+public:
+    explicit main_window_t(application_t& application);
+    ~main_window_t();
+
+    void call(session_t::call_t call);
+    void show_session(link_end_t link); // after the other computer has switched sides
+    void refresh();                     // what application_t::network() says has changed
+
+private:
+    // For the session's page
+    void set_title(const string_t& title) override;
+    row_t& status() override { return status_; }
+    row_t& tools() override { return tools_; }
+    void set_full_screen(bool on) override;
+    bool is_full_screen() const override { return is_full_screen_; }
+    void show_header(bool on) override { tabs_.show_header(on); }
+    window_t& window() override { return window_; }
+    void leave() override;
+
+    void call_typed();
+    void take_address(const entry_t& from);
+    void set_address(const string_t& address);
+    void show_session_page(std::unique_ptr<session_page_t> page);
+
+    application_t& application_;
+    setting_t<bool> may_connect_;
+    string_t address_; // as typed, in whichever field
+    string_t called_;  // that of the session
+    string_t title_;   // of its tab
+    bool is_full_screen_ = false;
+
+    first_page_t first_page_;
+    image_t network_;
+    entry_t bar_address_;
+    row_t status_{{.spacing = 5}};
+    icon_button_t connect_;
+    row_t tools_{{.spacing = 10}};
+    tab_view_t tabs_;
+    window_t window_;
+    std::unique_ptr<session_page_t> session_;
+};
+
+} // namespace app

@@ -1,0 +1,87 @@
+#include "ui/main/own_address.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include "base/net/host.h"
+#include "base/text/display_text.h"
+#include "base/threads/waitable.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+using vorlix::relay_state_t;
+
+constexpr uint16_t usual_port = 7070; // nobody needs to type it
+
+string_t text_of(const config_store_t& settings, const char* key) {
+    const auto value = settings.read(key);
+    return value ? value->text : string_t();
+}
+
+string_t relay_address(const config_store_t& settings) {
+    const string_t alias = text_of(settings, "kl.vorlix.alias");
+    if (alias.find("@") != string_t::not_found && text_of(settings, "kl.ui.alias_or_id") != "true")
+        return alias;
+    const uint32_t id = settings.read_uint32("kl.vorlix.id").value_or(0);
+    return id ? format_thousands(id) : string_t();
+}
+
+const char* relay_help(const vorlix::relay_status_t& relay) {
+    if (relay.state == relay_state_t::connected)
+        return "kl.connect.share.help";
+    if (relay.state == relay_state_t::failed && relay.last_result == vorlix_invalid_ver)
+        return "kl.status.app.result.invalid_ver";
+    const bool is_first_try = relay.state == relay_state_t::connecting && relay.waits == 0;
+    return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
+}
+
+} // namespace
+
+own_address_t find_own_address(const config_store_t& settings, const ipc::network_state_t* state) {
+    if (names_relay(settings))
+        return {relay_address(settings), tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg")};
+    if (!state)
+        return {{}, tr("kl.dlg.connect.msg")};
+    const ipv4_t own = own_network_address();
+    if (own.is_zero())
+        return {{}, tr("kl.dlg.closed.not_connected.message")};
+    if (state->port == 0)
+        return {{}, tr("kl.connect.share.help.closed")};
+    string_t address = own.to_string();
+    if (state->port != usual_port)
+        address += string_format(":%u", state->port);
+    return {address, tr("kl.connect.share.help.local")};
+}
+
+bool names_relay(const config_store_t& settings) {
+    return !text_of(settings, "kl.vorlix.boot_addrs").is_empty();
+}
+
+string_array_t own_address_keys() {
+    return {"kl.vorlix.boot_addrs", "kl.vorlix.alias", "kl.vorlix.id", "kl.ui.alias_or_id"};
+}
+
+ipv4_t own_network_address() {
+    // Nothing is sent: the kernel only chooses the way to an address that nobody has.
+    sockaddr_in there{};
+    there.sin_family = AF_INET;
+    there.sin_port = htons(9);
+    there.sin_addr.s_addr = htonl(ipv4_t(192, 0, 2, 1).value());
+    const fd_handle_t socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in here{};
+    socklen_t size = sizeof(here);
+    if (connect(socket.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)) == 0 &&
+        getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0)
+        return ipv4_t(ntohl(here.sin_addr.s_addr));
+
+    // Without a way out of the local network, there may still be that.
+    list_t<network_interface_t> interfaces;
+    if (network_interfaces_enumerate(interfaces) && !interfaces.is_empty())
+        return interfaces.first().address;
+    return {};
+}
+
+} // namespace app

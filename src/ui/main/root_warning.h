@@ -1,0 +1,26 @@
+#pragma once
+
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/texts.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+
+// Root gets this in place of the main window.
+class root_warning_t {
+public:
+    explicit root_warning_t(const callable_t<void()>& closed)
+        : window_({.title = tr("kl.linux.root_dialog.title"), .size = {300, -1}},
+                  column({.spacing = 10, .border = 10, .panel = {.background = white}},
+                         row({.spacing = 10}, centered(image({"warning", 96, alert_red})),
+                             grow(centered(label(tr("kl.linux.root_dialog.text"), wrapped)))),
+                         row({}, filler(), button(tr("kl.dlg.ok"), closed, {.size = {150, 30}})))) {
+        window_.on_close(closed);
+        window_.show();
+    }
+
+private:
+    window_t window_;
+};
+
+} // namespace app

@@ -1,0 +1,285 @@
+#include "ui/session/session_page.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ui/session/screenshot.h"
+
+namespace app {
+
+namespace {
+
+// The bar of a full screen comes at the top edge, and goes when the pointer is so far below it.
+constexpr int32_t edge = 2;
+constexpr int32_t below_header = 20;
+
+constexpr color_t faint = {64, 64, 64, 80}; // as drawings of what is switched off
+
+// How much of a large picture lies to the left of the view, when the pointer is at `at` of `size` pixels:
+// slow at the edges, which are reached for certain.
+float pan_fraction(int32_t at, int32_t size) {
+    const auto curve = [](float place) { return 1 / (1 + std::exp(-7 * (2 * place - 1))); };
+    const float place = size > 1 ? static_cast<float>(at) / static_cast<float>(size - 1) : 0;
+    const float first = curve(0);
+    return std::clamp((curve(place) - first) / (1 - 2 * first), 0.0f, 1.0f);
+}
+
+} // namespace
+
+session_page_t::session_page_t(application_t& application, session_frame_t& frame, session_t::call_t call)
+    : connection_page_t(application, frame, std::move(call)),
+      may_accept_(application.surroundings().settings, layer_id_t::none, "kl.features.accept"),
+      port_(application.surroundings().ui) {
+    build();
+}
+
+session_page_t::session_page_t(application_t& application, session_frame_t& frame, link_end_t link)
+    : connection_page_t(application, frame, std::move(link)),
+      may_accept_(application.surroundings().settings, layer_id_t::none, "kl.features.accept"),
+      port_(application.surroundings().ui) {
+    build();
+}
+
+session_page_t::~session_page_t() {
+    port_.close();
+}
+
+void session_page_t::build() {
+    area_.on_motion({this, &session_page_t::on_motion});
+    area_.on_button({this, &session_page_t::on_button});
+    area_.on_wheel({this, &session_page_t::on_wheel});
+    area_.on_key({this, &session_page_t::on_key});
+    area_.on_leave({&grab_, &keyboard_grab_t::release});
+    area_.on_focus({this, &session_page_t::on_focus});
+    content().add(grow(area_));
+
+    status_.add(privacy_, line_);
+    frame().status().add(status_);
+
+    const auto menu = [this](const char* drawing, const char* tooltip, std::vector<menu_item_t> items) {
+        return std::make_unique<menu_button_t>(
+            drawing, tr(tooltip), std::move(items), callable_t<void(bool)>(this, &session_page_t::on_menu));
+    };
+    tools_.add(monitors_,
+               menu("list", "kl.menu.action.tooltip", action_menu(session(), actions_, may_accept_)),
+               menu("keyboard", "kl.menu.keyboard.tooltip", keyboard_menu(session())),
+               menu("monitor", "kl.menu.display.tooltip", display_menu(session(), actions_)),
+               menu("padlock_open", "kl.menu.permission.tooltip", permission_menu(session())));
+    frame().tools().add(tools_);
+    port_.open();
+    update_status();
+}
+
+// --- What the session tells
+
+void session_page_t::show_connection_state(connection_state_t state, result_t reason) {
+    connection_page_t::show_connection_state(state, reason);
+    if (state == connection_state_t::closed && frame().is_full_screen())
+        set_fullscreen(false);
+    if (state == connection_state_t::running)
+        area_.grab_focus();
+    else
+        show_header(true); // the way out
+    update_status();
+}
+
+void session_page_t::show_session_event(session_notice_t notice) {
+    connection_page_t::show_session_event(notice);
+    show_header(true);
+}
+
+void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors) {
+    monitors_.clear();
+    tabs_.clear();
+    uint8_t primary = 0;
+    for (uint8_t index = 0; index < monitors.count(); ++index) {
+        if (monitors.at(index).is_primary)
+            primary = index;
+        tabs_.push_back(std::make_unique<monitor_tab_t>(index, [this, index] { select_monitor(index); }));
+        monitors_.add(*tabs_.back());
+    }
+    monitors_.set_visible(tabs_.size() > 1); // with one there is nothing to choose
+    if (wanted_ >= tabs_.size())
+        wanted_ = primary;
+    update_status();
+}
+
+void session_page_t::show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
+    view_.show_picture(monitor, picture);
+    if (picture)
+        pictures_[monitor] = picture;
+    else
+        pictures_.erase(monitor);
+    // The other computer sends one monitor at a time. If that isn't the one that was chosen, there is a
+    // reason.
+    if (picture && monitor != seen_ && (monitor == wanted_ || !pictures_.contains(seen_)))
+        see_monitor(monitor);
+}
+
+void session_page_t::clear_pictures() {
+    pictures_.clear();
+    view_.clear();
+}
+
+void session_page_t::set_pointer_place(std::optional<point_t> in_picture) {
+    view_.set_pointer_place(in_picture);
+    const auto picture = pictures_.find(seen_);
+    if (!in_picture || picture == pictures_.end() || !session().settings().follow_remote_cursor.get())
+        return;
+    const extent_t size = picture->second->size();
+    view_.set_pan(
+        std::clamp(static_cast<float>(in_picture->x) / static_cast<float>(size.width), 0.0f, 1.0f),
+        std::clamp(static_cast<float>(in_picture->y) / static_cast<float>(size.height), 0.0f, 1.0f));
+}
+
+void session_page_t::update_status() {
+    const session_t& shown = session();
+    frame().set_title(shown.display_name());
+
+    const bool is_private = session().permission_state(permission_id_t::privacy_feature).is_active();
+    privacy_.set({"eye_crossed_out", 16, is_private ? strong_blue : faint});
+    privacy_.set_tooltip(tr(is_private ? "kl.status.tooltip.privacy" : "kl.status.tooltip.privacy_disabled"));
+    privacy_.set_visible(shown.is_live());
+
+    const ref_ptr<local::route_t> route = shown.route();
+    if (shown.state() == connection_state_t::closed) {
+        line_.set({"cross", 16, alert_red});
+        line_.set_tooltip("");
+    } else if (!route) {
+        line_.set({"hourglass"});
+        line_.set_tooltip("");
+    } else {
+        line_.set({route->is_direct ? "line_direct" : "line_relayed", 16, accept_green});
+        line_.set_tooltip(
+            tr(route->is_direct ? "kl.status.tooltip.direct_conn" : "kl.status.tooltip.tunnel_conn") +
+            "\n\n" +
+            string_format(runtime_format(tr("kl.status.tooltip.cipher")), route->cipher, route->fingerprint));
+    }
+
+    view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
+    const int32_t active = shown.active_monitor();
+    if (std::exchange(active_monitor_, active) != active &&
+        session().settings().follow_remote_focus.get() == 1 && active >= 0 &&
+        active < static_cast<int32_t>(tabs_.size()))
+        select_monitor(static_cast<uint8_t>(active));
+    for (size_t index = 0; index < tabs_.size(); ++index) {
+        tabs_[index]->set_on(index == wanted_);
+        tabs_[index]->set_active(static_cast<int32_t>(index) == active);
+    }
+}
+
+void session_page_t::set_fullscreen(bool on) {
+    frame().set_full_screen(on);
+    show_header(true); // until the pointer leaves it, so that the way back has been seen
+}
+
+// --- What the user does
+
+void session_page_t::on_motion(point_t to) {
+    move_header(to);
+    pan(to);
+    send_pointer(to, 0, 0);
+}
+
+void session_page_t::move_header(point_t pointer) {
+    if (!frame().is_full_screen())
+        return;
+    if (!is_header_shown_ && pointer.y <= edge)
+        show_header(true);
+    else if (is_header_shown_ && !is_menu_open_ && pointer.y >= below_header)
+        show_header(false);
+}
+
+void session_page_t::show_header(bool on) {
+    is_header_shown_ = on;
+    frame().show_header(on);
+}
+
+void session_page_t::pan(point_t to) {
+    const extent_t size = area_.size();
+    if (view_.mode() == view_mode_t::original)
+        view_.set_pan(pan_fraction(to.x, size.width), pan_fraction(to.y, size.height));
+}
+
+void session_page_t::send_pointer(point_t in_view, uint32_t buttons, int16_t wheel) {
+    if (const auto place = view_.to_picture(in_view))
+        session().send_pointer({.place = *place, .buttons = buttons, .wheel = wheel});
+}
+
+bool session_page_t::on_button(const area_button_t& button) {
+    constexpr uint32_t presses[] = {
+        0, peer::pointer_t::left_down, peer::pointer_t::middle_down, peer::pointer_t::right_down};
+    if (button.button >= std::size(presses))
+        return false;
+    const uint32_t press = presses[button.button];
+    send_pointer(button.at, button.is_down ? press : press << 1, 0);
+    return true;
+}
+
+bool session_page_t::on_wheel(const area_wheel_t& wheel) {
+    if (wheel.steps.y == 0)
+        return false;
+    send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y));
+    return true;
+}
+
+bool session_page_t::on_key(const area_key_t& key) {
+    grab_.on_key(key.keycode, key.is_down, session().settings().suppress_keys.get());
+    session().send_key({.keycode = static_cast<uint8_t>(key.keycode),
+                        .keysym = key.keyval,
+                        .state = key.modifiers,
+                        .is_down = key.is_down});
+    return true;
+}
+
+void session_page_t::on_focus(bool has_it) {
+    has_focus_ = has_it;
+    view_.set_active(has_focus_ && !is_menu_open_);
+    if (has_it)
+        return;
+    grab_.release();
+    session().release_input(); // whatever goes up now, this page doesn't hear of it
+}
+
+void session_page_t::on_menu(bool is_open) {
+    is_menu_open_ = is_open;
+    view_.set_active(has_focus_ && !is_menu_open_);
+    if (is_open)
+        grab_.release();
+}
+
+void session_page_t::select_monitor(uint8_t index) {
+    wanted_ = index;
+    session().select_monitor(index);
+    if (pictures_.contains(index))
+        see_monitor(index);
+    for (size_t tab = 0; tab < tabs_.size(); ++tab)
+        tabs_[tab]->set_on(tab == index);
+    area_.grab_focus();
+}
+
+void session_page_t::see_monitor(uint8_t index) {
+    seen_ = index;
+    view_.select_monitor(index);
+}
+
+void session_page_t::take_screenshot() {
+    const auto shown = pictures_.find(seen_);
+    if (shown == pictures_.end())
+        return;
+    surface_t picture;
+    shown->second->read_anew();
+    shown->second->read([&](const surface_t& now, const block_map_t&) {
+        picture = surface_t(now.size(), now.format());
+        picture.copy_pixels(now);
+    });
+    shown->second->read_anew(); // for the view
+    const session_t::surroundings_t surroundings = application().surroundings();
+    const string_t path = screenshot_path(surroundings.settings);
+    surroundings.pool.workers().post([this, picture, path] {
+        if (!save_screenshot(picture, path))
+            log_write_l4("session page", "can't write the screenshot %S", path);
+    });
+}
+
+} // namespace app

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "ui/toolkit/window.h"
+
+namespace app {
+
+// What a session's page wants of the main window that it stands in. The page is session_page_t, in
+// ui/session/; the main window owns it, and shows one at a time.
+//
+//   +------------------------------------------------------------+
+//   | logo  tab: title()  x                                      |
+//   | [address          status() ] tools()                       |   <- show_header(false) hides both
+//   +------------------------------------------------------------+
+//   |                                                            |
+//   |                    the page                                |
+//   +------------------------------------------------------------+
+class session_frame_t {
+public:
+    virtual void set_title(const string_t& title) = 0; // of the tab: who is there
+    virtual row_t&
+    status() = 0; // pictures in the address field, at its end. Both rows are empty when the page
+    virtual row_t& tools() = 0; // is made, and what it has put there goes with it.
+
+    // The whole screen for the page, without the header; show_header() brings that back for a moment.
+    virtual void set_full_screen(bool on) = 0;
+    virtual bool is_full_screen() const = 0;
+    virtual void show_header(bool on) = 0;
+    virtual window_t& window() = 0; // to bring it to the front, or to ask for attention
+
+    // The session is over, and its user has read why: the first page is back, with the address in its field.
+    // Deletes the page, so it is the last thing that a handler does.
+    virtual void leave() = 0;
+
+protected:
+    ~session_frame_t() = default;
+};
+
+} // namespace app

@@ -1,0 +1,70 @@
+#include "ui/toolkit/shield.h"
+
+#include "ui/toolkit/gtk_signals.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t quiet_ms = 500; // nobody who writes pauses for so long between two keys
+
+} // namespace
+
+shield_t::shield_t(child_t content) : container_t(gtk_event_box_new()) {
+    gtk_event_box_set_visible_window(GTK_EVENT_BOX(gtk()), FALSE);
+    gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
+    signals_t(this, gtk())
+        .connect<&shield_t::on_key>("key-press-event")
+        .connect<&shield_t::on_key>("key-release-event")
+        .connect<&shield_t::on_button>("button-press-event")
+        .connect<&shield_t::on_button>("button-release-event")
+        .connect<&shield_t::on_scroll>("scroll-event");
+}
+
+void shield_t::raise(callable_t<void()> lowered) {
+    lowered_ = std::move(lowered);
+    is_up_ = true;
+    gtk_event_box_set_above_child(GTK_EVENT_BOX(gtk()), TRUE);
+    gtk_widget_set_can_focus(gtk(), TRUE); // so the keys come here
+    grab_focus();
+    quiet_.start(quiet_ms);
+}
+
+bool shield_t::extend() {
+    if (is_up_)
+        quiet_.start(quiet_ms);
+    return is_up_;
+}
+
+bool shield_t::on_key(GdkEventKey* /*event*/) {
+    return extend();
+}
+bool shield_t::on_button(GdkEventButton* /*event*/) {
+    return extend();
+}
+bool shield_t::on_scroll(GdkEventScroll* /*event*/) {
+    return extend();
+}
+
+void shield_t::lower() {
+    quiet_.stop();
+    is_up_ = false;
+    const bool has_focus = gtk_widget_is_focus(gtk());
+    gtk_event_box_set_above_child(GTK_EVENT_BOX(gtk()), FALSE);
+    gtk_widget_set_can_focus(gtk(), FALSE);
+    const callable_t<void()> lowered = std::exchange(lowered_, {});
+    if (has_focus && lowered) // else the user has gone on elsewhere
+        lowered();
+}
+
+bool is_asked_for() {
+    GdkEvent* const event = gtk_get_current_event();
+    if (!event)
+        return false;
+    const GdkEventType type = event->type;
+    gdk_event_free(event);
+    return type == GDK_BUTTON_PRESS || type == GDK_BUTTON_RELEASE || type == GDK_2BUTTON_PRESS ||
+           type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE;
+}
+
+} // namespace app

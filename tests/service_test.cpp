@@ -1,0 +1,223 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <optional>
+#include <set>
+#include <sstream>
+#include <string>
+
+#include "net/test_network.h"
+
+// The service is there when somebody needs it, and goes unseen. The windows are those of test_program.cpp.
+namespace {
+
+using base::child_process_t;
+using vorlix::test_machine_t;
+
+class service : public testing::Test {
+protected:
+    void SetUp() override {
+        if (getuid() != 0)
+            GTEST_SKIP() << "needs root";
+        machine_.emplace();
+    }
+    const test_machine_t& machine() const { return *machine_; }
+
+    // Opens windows at the same moment, and closes them. The lines that they print.
+    std::multiset<std::string> open_windows(int count, uint32_t user, const std::string& options = "") const {
+        std::istringstream output(machine().output("for i in $(seq " + std::to_string(count) +
+                                                       "); do " TEST_PROGRAM " " + options +
+                                                       " </dev/null & done; wait",
+                                                   user));
+        std::multiset<std::string> found;
+        for (std::string line; std::getline(output, line);)
+            found.insert(line);
+        return found;
+    }
+    std::string open_window(uint32_t user, const std::string& options = "") const {
+        const auto said = open_windows(1, user, options);
+        return said.size() == 1 ? *said.begin() : "no service";
+    }
+    std::string count(const std::string& processes) const {
+        return machine().output("pgrep -c -f -- '[-]-" + processes + "'");
+    }
+
+private:
+    std::optional<test_machine_t> machine_;
+};
+
+TEST_F(service, is_one_for_all_who_start_at_once) {
+    const auto said = open_windows(20, test_machine_t::anna);
+    EXPECT_EQ(said.size(), 20u);
+    EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u);
+    EXPECT_EQ(count("local-service"), "1\n");
+}
+
+TEST_F(service, starts_anew_wherever_its_first_start_was_cut_off) {
+    for (int ms = 0; ms < 1000; ms += 230) {
+        const std::string folder = "/tmp/" + std::to_string(ms);
+        {
+            child_process_t first =
+                machine().start({.arguments = {TEST_PROGRAM, "--local-service", "--user-path", folder},
+                                 .user_id = test_machine_t::anna});
+            usleep(ms * 1000);
+            first.kill();
+        }
+        const auto said = open_windows(3, test_machine_t::anna, "--user-path " + folder);
+        EXPECT_EQ(said.size(), 3u) << ms;
+        EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u) << ms;
+    }
+}
+
+TEST_F(service, belongs_to_its_installation) {
+    const test_machine_t other;
+    const std::set<std::string> all = {
+        open_window(test_machine_t::anna),
+        open_window(test_machine_t::ben),
+        open_window(test_machine_t::anna, "--user-path /home/anna/second"),
+        other.output(TEST_PROGRAM " </dev/null", test_machine_t::anna),
+    };
+    EXPECT_EQ(all.size(), 4u);
+    EXPECT_FALSE(all.contains("no service"));
+    EXPECT_EQ(count("local-service"), "3\n");
+
+    // From now on, the computer has one for all.
+    const child_process_t common = machine().start({.arguments = {TEST_PROGRAM, "--service"}});
+    EXPECT_TRUE(base::eventually(
+        [&] { return open_window(test_machine_t::ben) == open_window(test_machine_t::anna); }));
+}
+
+TEST_F(service, passes_on_changed_settings) {
+    const child_process_t common = machine().start({.arguments = {PROGRAM, "--service"}});
+    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+    const auto watch = [&](uint32_t user, const std::string& file) {
+        return machine().start(
+            {.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >" + file}, .user_id = user});
+    };
+    const auto has = [&](const char* file, const char* text) {
+        return base::read_file(machine().file(file)).find(text) != std::string::npos;
+    };
+    const child_process_t annas = watch(test_machine_t::anna, "/tmp/anna"),
+                          bens = watch(test_machine_t::ben, "/tmp/ben");
+    ASSERT_TRUE(base::eventually([&] { return has("/tmp/anna", " 7070\n") && has("/tmp/ben", " 7070\n"); }));
+    machine().output("printf A | " TEST_PROGRAM, test_machine_t::anna);
+    EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n65\n"); }));
+    machine().output("printf B | " TEST_PROGRAM, test_machine_t::ben);
+    EXPECT_TRUE(base::eventually([&] { return has("/tmp/ben", "\n66\n"); }));
+    EXPECT_FALSE(has("/tmp/ben", "\n65") || has("/tmp/anna", "\n66"));
+}
+
+TEST_F(service, answers_to_scripts) {
+    const auto answer = [&](const std::string& command) {
+        return machine().output(command + " 2>/tmp/errors; printf ' %s' $?; head -c 30 /tmp/errors");
+    };
+    const std::string program = PROGRAM " ";
+    const struct {
+        std::string command;
+        std::string answer;
+    } without_service[] =
+        {
+            {program + "--get-id", "SERVICE_NOT_RUNNING 50"},
+            {program + "--get-status", "SERVICE_NOT_RUNNING 50"},
+            {program + "--finish-update", " 0"},
+            {program + "--remove-password", " 1--remove-password did nothing:"},
+            {program + "--tray --settings", " 1Conflicting program modes spec"},
+            {"echo secret | " + program + "--set-password",
+             "Setting the password requires administrator privileges and an installed service. 0 / 0 1"},
+            {program + "--set-password a b",
+             "Failed to set password! --set-password allows 1 or 0 parameters, which is the profile to "
+             "remove or default. 55"},
+        },
+      with_service[] = {
+          {program + "--get-id", "0 0"},
+          {program + "--get-alias", " 0"},
+          {program + "--get-status", "offline 0"},
+          {program + "--set-password </dev/null", " 45"},
+          {"echo '  ' | " + program + "--set-password", " 54"},
+          {"echo secret | " + program + "--set-password Support", " 52"},
+          {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | " + program + "--set-password", " 0"},
+          {"echo secret | " + program + "--set-password", " 51"},
+          {"echo other | " + program + "--set-password _unattended_access", " 0"},
+      };
+    for (const auto& [command, expected] : without_service)
+        EXPECT_EQ(answer(command), expected) << command;
+    const child_process_t common = machine().start({.arguments = {PROGRAM, "--service"}});
+    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+    for (const auto& [command, expected] : with_service)
+        EXPECT_EQ(answer(command), expected) << command;
+}
+
+// Root's service starts them as the user at the screen, with that desktop's environment.
+TEST_F(service, has_one_backend_for_each_screen) {
+    const child_process_t desktop = machine().start({.arguments = {"sleep", "1000"},
+                                                     .environment = {"DISPLAY=:5", "XAUTHORITY=/x"},
+                                                     .user_id = test_machine_t::anna});
+    machine().output("cp " TEST_PROGRAM " /tmp/program");
+    const child_process_t program =
+        machine().start({.arguments = {"/tmp/program", "--service"}, .environment = {"TRY_BACKENDS=1"}});
+    const auto notes = [&](const char* name) { return base::read_file(machine().file(name)); };
+    ASSERT_TRUE(base::eventually([&] { return !notes("/tmp/backends").empty(); }));
+    machine().output("rm /tmp/program; cp /bin/false /tmp/program"); // an update
+    ASSERT_TRUE(base::eventually([&] { return !notes("/tmp/sessions").empty(); }));
+    EXPECT_EQ(notes("/tmp/sessions"), "a new backend\n");
+    EXPECT_EQ(notes("/tmp/backends"), "1001 /home/anna :5 /x\n1001 /home/anna :5 /x\n");
+    EXPECT_TRUE(base::eventually([&] { return notes("/tmp/unblocked") == "1001 7 9\n"; }))
+        << notes("/tmp/unblocked");
+}
+
+// Everything that could hold it up at once: settings change, programs start, D-Bus is silent, and a user
+// locks whatever she can open.
+TEST_F(service, never_waits_for_anybody) {
+    const child_process_t bus = machine().start({.arguments = {"python3", "-c", R"(
+import os, socket, time
+os.makedirs("/run/dbus")
+bus = socket.socket(socket.AF_UNIX)
+bus.bind("/run/dbus/system_bus_socket")
+bus.listen(100)
+time.sleep(1000))"}});
+    const child_process_t locker = machine().start({.arguments = {"python3", "-c", R"(
+import fcntl, os
+held = {}
+while True:
+    for top in "/etc/kelvane", "/run", "/tmp", "/var/log", "/root":
+        for folder, _, files in os.walk(top):
+            for path in (os.path.join(folder, name) for name in files):
+                try:
+                    number = os.stat(path).st_ino
+                    if number not in held:
+                        held[number] = open(path)
+                        fcntl.flock(held[number], fcntl.LOCK_EX | fcntl.LOCK_NB)
+                except OSError:
+                    pass)"},
+                                                    .user_id = test_machine_t::anna});
+    ASSERT_TRUE(base::eventually(
+        [&] { return std::filesystem::exists(machine().file("/run/dbus/system_bus_socket")); }));
+    child_process_t busy = machine().start(
+        {.arguments = {TEST_PROGRAM, "--service"}, .environment = {"KEEP_BUSY=/tmp/notes", "DISPLAY=:0"}});
+    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-status") == "offline"; }));
+    const child_process_t typist = machine().start(
+        {.arguments = {"sh", "-c", "yes | " TEST_PROGRAM " >/dev/null"}, .user_id = test_machine_t::anna});
+    EXPECT_EQ(open_windows(10, test_machine_t::ben).size(), 10u);
+
+    const auto asked = std::chrono::steady_clock::now();
+    kill(busy.pid(), SIGTERM);
+    EXPECT_EQ(busy.wait(), 0);
+    const std::chrono::duration<double> ending = std::chrono::steady_clock::now() - asked;
+    std::istringstream notes(base::read_file(machine().file("/tmp/notes")));
+    uint32_t fiber_delay_ms = 0, thread_delay_ms = 0;
+    std::string last_setting;
+    ASSERT_TRUE(notes >> fiber_delay_ms >> thread_delay_ms >> last_setting);
+    EXPECT_LT(fiber_delay_ms, thread_delay_ms + 1500); // a wait for the bus takes 2000
+    EXPECT_LT(ending.count(), 10);                     // usually it takes less than one
+    EXPECT_NE(base::read_file(machine().file("/etc/kelvane/system.conf"))
+                  .find("kl.ui.debug=" + last_setting + "\n"),
+              std::string::npos);
+    RecordProperty("fiber_ms", static_cast<int>(fiber_delay_ms));
+    RecordProperty("thread_ms", static_cast<int>(thread_delay_ms));
+    RecordProperty("ending_ms", static_cast<int>(ending.count() * 1000));
+}
+
+} // namespace

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "desktop/test_bus.h"
+#include "test_viewer.h"
+
+// Two computers, each with its network, its X server and its service. One sees the other, without windows.
+namespace app {
+namespace {
+
+class viewing : public testing::Test {
+protected:
+    void SetUp() override {
+        if (getuid() != 0)
+            GTEST_SKIP() << "needs root";
+    }
+};
+
+constexpr uint32_t anna = test_machine_t::anna;
+constexpr char display[] = ":5";
+constexpr char password[] = "open sesame";
+
+struct computer_t {
+    explicit computer_t(const std::string& settings) {
+        machine.output("mkdir -p ~/.kelvane; printf '" + settings + "' >~/.kelvane/system.conf", anna);
+        EXPECT_TRUE(eventually([&] { return machine.output("ls /tmp/.X11-unix/X5 2>/dev/null") != ""; }));
+    }
+    child_process_t start(std::vector<std::string> arguments) const {
+        return machine.start(
+            {.arguments = std::move(arguments), .environment = environment(), .user_id = anna});
+    }
+    std::vector<std::string> environment() const {
+        std::vector<std::string> all = variables;
+        all.push_back(std::string("DISPLAY=") + display);
+        return all;
+    }
+    void start_service() {
+        service.emplace(start({PROGRAM, "--local-service"}));
+        EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
+    }
+
+    test_machine_t machine;
+    child_process_t server = machine.start(
+        {.arguments = {"Xvfb", display, "-screen", "0", "800x600x24", "-noreset", "-ac", "-nolisten", "tcp"},
+         .output = "/dev/null"});
+    std::optional<child_process_t> service;
+    std::vector<std::string> variables;
+};
+
+// A host whose user has set a password, and a viewer.
+struct pair_t {
+    pair_t() {
+        host.machine
+            .run([] {
+                become(anna, "anna", display);
+                set_password(password);
+            })
+            .wait();
+        test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+        viewer.start_service();
+        host.start_service();
+    }
+
+    // The viewer's part of a test runs on his machine, until the call that runs here meanwhile has returned.
+    void view(const std::function<void(test_frontend_t&)>& test,
+              const std::function<void()>& meanwhile = {}) {
+        viewer.machine.output("rm -f /tmp/done");
+        child_process_t process = viewer.machine.run([&] {
+            become(anna, "anna", display);
+            test_frontend_t frontend;
+            test(frontend);
+        });
+        if (meanwhile)
+            meanwhile();
+        viewer.machine.output("touch /tmp/done");
+        EXPECT_EQ(process.wait(), 0) << read_file(viewer.machine.file("/tmp/anna.trace"));
+    }
+    // Of the host, with a program that writes down what is typed. It takes the keys once the pointer is
+    // there.
+    child_process_t start_terminal() const {
+        child_process_t terminal = host.start({"xterm", "-e", "cat >/tmp/typed"});
+        EXPECT_TRUE(eventually([&] {
+            return host.machine
+                .output("DISPLAY=:5 xdotool search --onlyvisible --class xterm 2>&1; ls "
+                        "/tmp/typed 2>/dev/null")
+                .ends_with("/tmp/typed\n");
+        }));
+        return terminal;
+    }
+    static bool is_done() { return access("/tmp/done", F_OK) == 0; }
+
+    std::string typed() const { return read_file(host.machine.file("/tmp/typed")); }
+    std::string screen() const {
+        return host.machine.output("DISPLAY=:5 import -window root -depth 8 rgb:-");
+    }
+
+    computer_t viewer{""};
+    computer_t host{""};
+};
+
+// In the terminal, as soon as he may.
+void type(test_frontend_t& frontend, session_t& session, const std::string& text) {
+    EXPECT_TRUE(eventually([&] { return session.permission_state(permission_id_t::input).is_enabled(); }));
+    // Beside the window that tells who is here: that one takes no keys from viewers.
+    frontend.on_ui([&] { session.send_pointer({.place = {400, 50}}); });
+    for (const view_key_event_t& event : key_events(text))
+        frontend.on_ui([&] { session.send_key(event); });
+}
+
+TEST_F(viewing, shows_the_other_screen_and_types_there) {
+    pair_t pair;
+    const auto terminal = pair.start_terminal();
+    const std::string text = "Hello, World! (it is 5 > 4)\n";
+    const auto look = [&](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 8")) << view.heard();
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.on_ui([&] {
+            session->settings().quality_adaptive.set(false);
+            session->settings().quality_lossless.set(true);
+        });
+        type(frontend, *session, text);
+        for (uint64_t shown = 0; !pair_t::is_done(); shown = view.wait_for_picture(shown, 100)) {
+            write_file("/tmp/new", pixels_of(view.picture()));
+            EXPECT_EQ(rename("/tmp/new", "/tmp/seen"), 0);
+        }
+        frontend.end(session);
+    };
+    pair.view(look, [&] {
+        EXPECT_TRUE(eventually([&] { return pair.typed() == text; })) << pair.typed();
+        EXPECT_TRUE(
+            eventually([&] { return read_file(pair.viewer.machine.file("/tmp/seen")) == pair.screen(); }));
+    });
+}
+
+TEST_F(viewing, loses_no_key_on_a_bad_line) {
+    pair_t pair;
+    const auto terminal = pair.start_terminal();
+    std::string text;
+    for (int line = 0; line < 20; ++line)
+        text += "The quick brown Fox jumps over " + std::to_string(line * 7919) + " lazy dogs!\n";
+    const auto write = [&](test_frontend_t& frontend) {
+        const slow_line_t line(7071, "10.0.0.2", {.delay_ms = 50, .jitter_ms = 40, .loss = 0.02});
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "127.0.0.1:7071", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        type(frontend, *session, text);
+        EXPECT_TRUE(eventually([] { return pair_t::is_done(); }));
+        frontend.end(session);
+    };
+    pair.view(write, [&] { EXPECT_TRUE(eventually([&] { return pair.typed().size() >= text.size(); })); });
+    EXPECT_EQ(pair.typed(), text);
+}
+
+// However and whenever sessions end, on either side.
+TEST_F(viewing, leaves_nothing_behind) {
+    constexpr int sessions = 15;
+    pair_t pair;
+    const auto live = [&](test_frontend_t& frontend) {
+        const auto count = [](const char* folder) {
+            const std::filesystem::directory_iterator all(folder);
+            return std::distance(begin(all), end(all));
+        };
+        std::minstd_rand random(1);
+        std::ptrdiff_t threads = 0, files = 0;
+        for (int i = 0; i < sessions; ++i) {
+            test_view_t view;
+            auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+            EXPECT_TRUE(i > 0 || view.has_heard("state 4")) << view.heard(); // the first makes what stays
+            if (i == 0)
+                write_file("/tmp/begins", "");
+            sleep_ms(random() % 500);
+            if (random() % 2)
+                frontend.on_ui([&] { session->end(); });
+            frontend.end(session);
+            if (i == 0) {
+                threads = count("/proc/self/task");
+                files = count("/proc/self/fd");
+            }
+        }
+        EXPECT_TRUE(eventually([&] { return count("/proc/self/task") <= threads; }));
+        EXPECT_TRUE(eventually([&] { return count("/proc/self/fd") <= files; }));
+    };
+    // Each backend is asked to end after a while: by its number, on that machine.
+    pair.view(live, [&] {
+        const std::string sign = pair.viewer.machine.file("/tmp/begins");
+        EXPECT_TRUE(eventually([&] { return access(sign.c_str(), F_OK) == 0; }));
+        std::minstd_rand random(2);
+        for (int i = 0; i < sessions / 2; ++i) {
+            sleep_ms(random() % 1000);
+            pair.host.machine.output("kill $(pgrep -f -- '[-]-backend') 2>/dev/null");
+        }
+    });
+    EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-backend'") == ""; }));
+}
+
+// Has a login manager on its computer, which only plays the restart. It writes down where its bus is.
+void run_login_manager() {
+    const test_bus_t bus;
+    const test_service_t logind(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
+    logind.add("/org/freedesktop/login1/session/_1",
+               "org.freedesktop.login1.Session",
+               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 1001, objectpath '/x')>, 'Name': "
+               "<'anna'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm-password'>, "
+               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'user'>, 'Display': <':5'>}");
+    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
+    pause();
+}
+
+TEST_F(viewing, comes_back_by_itself_after_a_restart) {
+    pair_t pair;
+    pair.host.service.reset();
+    const child_process_t login_manager = pair.host.machine.run(run_login_manager);
+    std::string address;
+    ASSERT_TRUE(eventually([&] { return (address = read_file(pair.host.machine.file("/tmp/bus"))) != ""; }));
+    pair.host.variables = {"DBUS_SYSTEM_BUS_ADDRESS=" + address};
+    pair.host.start_service();
+
+    const auto look = [&](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.on_ui([&] { session->restart_remote(false); });
+        ASSERT_TRUE(view.has_heard("state 7")) << view.heard();
+        write_file("/tmp/restarts", "");
+        EXPECT_TRUE(view.has_heard("state 4", 60000)) << view.heard();
+        EXPECT_EQ(view.heard().find("password"), std::string::npos) << view.heard();
+        frontend.end(session);
+    };
+    pair.view(look, [&] {
+        const std::string sign = pair.viewer.machine.file("/tmp/restarts");
+        ASSERT_TRUE(eventually([&] { return access(sign.c_str(), F_OK) == 0; }));
+        pair.host.service.reset();
+        pair.host.start_service();
+    });
+}
+
+} // namespace
+} // namespace app

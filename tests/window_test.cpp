@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+
+#include "app/command_line.h"
+#include "app/installation.h"
+#include "base/system/clocks.h"
+#include "base/test_desktop.h"
+#include "security/permission_profiles.h"
+
+// The main window, as somebody uses it who has never seen it.
+namespace app {
+namespace {
+
+constexpr char password[] = "open sesame";
+
+// One desktop, and on it the windows of several computers: each has its own settings and service.
+class main_window : public testing::Test {
+protected:
+    void SetUp() override {
+        if (getuid() != 0)
+            GTEST_SKIP() << "needs root";
+        desktop.start_window_manager();
+    }
+
+    installation_t installation(const std::string& computer) const {
+        const std::string folder = desktop.path(computer.c_str());
+        for (const std::string& made : {folder, folder + "/user", folder + "/system"}) {
+            std::filesystem::create_directory(made);
+            EXPECT_EQ(chown(made.c_str(), ordinary_user_id, ordinary_user_id), 0);
+        }
+        return installation_t({.user = string_t(folder) + "/user", .system = string_t(folder) + "/system"});
+    }
+    child_process_t start(const std::string& computer) {
+        std::vector<std::string> arguments = {PROGRAM};
+        for (const string_t& argument : installation(computer).arguments())
+            arguments.emplace_back(argument.view());
+        return desktop.start(arguments, {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
+    }
+    void set_password(const std::string& computer) const {
+        child_process_t owner([&] {
+            config_store_t store;
+            return setresgid(ordinary_user_id, ordinary_user_id, ordinary_user_id) == 0 &&
+                           setresuid(ordinary_user_id, ordinary_user_id, ordinary_user_id) == 0 &&
+                           installation(computer).load_settings(
+                               mode::local_service,
+                               {.written = {layer_id_t::system, layer_id_t::service}},
+                               store) &&
+                           permission_profiles_t(store).set_password(profile_default, password)
+                       ? 0
+                       : 1;
+        });
+        EXPECT_EQ(owner.wait(), 0);
+    }
+    // The address that the only window shows, once it has one.
+    std::string shown_address() const {
+        std::string address;
+        desktop.wait_for("Your device can be reached at this address in your local network.");
+        for (const test_desktop_t::shown_t& shown : desktop.shown()) {
+            if (shown.text.find('.') < 4)
+                address = shown.text;
+        }
+        return address;
+    }
+    void call(const std::string& address) {
+        desktop.press("ctrl+a");
+        desktop.type(address);
+        desktop.press("Return");
+    }
+
+    void answer(const std::string& text) {
+        sleep_ms(1000); // what comes unasked takes no keys before there has been none for a while
+        desktop.type(text);
+        desktop.press("Return");
+    }
+
+    test_desktop_t desktop{{1280, 860}};
+};
+
+TEST_F(main_window, calls_what_is_typed_at_once_and_says_how_it_ends) {
+    const child_process_t program = start("own");
+    desktop.wait_for("Remote Device");
+    desktop.type("127.0.0.1:9"); // the service is still starting
+    desktop.press("Return");
+    desktop.wait_for("Client Offline");
+    desktop.click("Cancel");
+    desktop.wait_for("Remote Device");
+    EXPECT_TRUE(desktop.shows("127.0.0.1:9"));
+
+    call("--version");
+    desktop.wait_for("Invalid Destination Address");
+    desktop.click("OK");
+    desktop.wait_for("Remote Device");
+}
+
+TEST_F(main_window, leads_to_the_computer_whose_window_shows_the_address) {
+    set_password("host");
+    const child_process_t host = start("host");
+    const std::string address = shown_address();
+    const child_process_t viewer = start("viewer");
+    EXPECT_TRUE(eventually([&] { // its window is in front, and covers the other one's field
+        const auto windows = desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$"});
+        return std::ranges::count(windows, '\n') == 2;
+    }));
+
+    call(address);
+    desktop.wait_for("Valid password or user confirmation required.");
+    answer("wrong");
+    desktop.wait_for("Password Rejected"); // and the question again
+    answer(password);
+    EXPECT_TRUE(eventually([&] {
+        return !desktop.shows("Password Rejected") && !desktop.shows("Connecting...") &&
+               !desktop.shows("Connected");
+    }));
+}
+
+// As with every update.
+TEST_F(main_window, finds_the_service_again) {
+    const child_process_t program = start("own");
+    shown_address();
+    const string_t folder = installation("own").given_folders().user;
+    desktop.run({"pkill", "-KILL", "-f", std::string("local-service --user-path ") + folder.c_str()});
+    call("127.0.0.1:9");
+    desktop.wait_for("Client Offline");
+}
+
+} // namespace
+} // namespace app
