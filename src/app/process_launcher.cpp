@@ -16,6 +16,7 @@
 
 #include "actor/run_on.h"
 #include "actor/scheduler.h"
+#include "base/system/program.h"
 #include "base/system/user.h"
 #include "desktop/process_table.h"
 
@@ -71,7 +72,8 @@ std::optional<int> child_program_t::status() {
 // is used that leads to the old file.
 child_program_t start_again(const installation_t& installation, const string_array_t& arguments,
                             program_t program) {
-    program.arguments = {"/proc/self/exe"};
+    program.file = "/proc/self/exe";
+    program.arguments = {program_name()};
     program.arguments.append_all(arguments);
     program.arguments.append_all(installation.arguments());
     program.is_new_session = true;

@@ -7,14 +7,14 @@ namespace base {
 
 namespace {
 
-// Calls use(key, value) for each line whose key ends as it should.
+// Calls use(key, value) for each line.
 template <class Use>
-void for_each_entry(char_view_t text, char_view_t key_ending, const log_source_t& log, Use use) {
+void for_each_entry(char_view_t text, const log_source_t& log, Use use) {
     for (tokenizer_t lines(text, "\r\n", true); lines.has_token(); lines.next()) {
         const string_t line = lines.token();
         const size_t equals = line.view().find('=');
         const char_view_t key = view_trim(line.view().substr(0, equals));
-        if (equals == char_view_t::npos || !key.ends_with(key_ending))
+        if (equals == char_view_t::npos)
             log_write_l4(log, "Skipped the line \"%S\"", line);
         else
             use(key, line.substr(static_cast<uint32_t>(equals) + 1));
@@ -32,7 +32,7 @@ bool may_be_opened(const url_t& url) {
 
 text_table_t::text_table_t(char_view_t texts, char_view_t fallback_texts) {
     for (const char_view_t text : {texts, fallback_texts})
-        for_each_entry(text, "", log_, [this](char_view_t key, const string_t& value) {
+        for_each_entry(text, log_, [this](char_view_t key, const string_t& value) {
             texts_.try_emplace(key, string_unescape(view_trim(value.view())));
         });
 }
@@ -47,7 +47,9 @@ const string_t& text_table_t::lookup(char_view_t key) const {
 
 web_link_table_t::web_link_table_t(char_view_t links, const string_t& locale) {
     constexpr char_view_t mark = "${LOCALE}";
-    for_each_entry(links, ".href", log_, [&](char_view_t name, string_t link) {
+    for_each_entry(links, log_, [&](char_view_t name, string_t link) {
+        if (!name.ends_with(".href")) // a mail address
+            return;
         if (const uint32_t place = link.find(mark); place != string_t::not_found)
             link = link.substr(0, place) + locale + link.substr(place + mark.size());
         const url_t url(string_unescape(view_trim(link.view())));

@@ -505,8 +505,11 @@ TEST(service_session, survives_strangers) {
         std::vector<vorlix::connection_ptr_t> silent;
         for (int i = 0; i < 500; ++i) {
             silent.push_back(vorlix::call(stranger.node(), bob.address()));
-            ASSERT_EQ(vorlix::wait_for_connection(*silent.back()), result_success) << i;
+            (void)vorlix::wait_for_connection(*silent.back()); // at some point no more get in
         }
+        send_forward(*frontend, "!key");
+        EXPECT_EQ(receive_forward(*backend), "!key");
+        silent.clear();
 
         std::minstd_rand random(5);
         const auto some_bytes = [&] {

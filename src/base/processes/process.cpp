@@ -102,7 +102,7 @@ string_t find_program(const string_t& name) {
 }
 
 process_handle_t process_start(const program_t& program) {
-    const string_t path = find_program(program.arguments.first());
+    const string_t path = program.file.is_empty() ? find_program(program.arguments.first()) : program.file;
     const std::vector<char*> arguments = as_vector(program.arguments);
     const std::vector<char*> environment =
         program.environment ? as_vector(*program.environment) : std::vector<char*>();

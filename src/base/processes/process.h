@@ -35,6 +35,7 @@ string_t find_program(const string_t& name); // its path, by PATH; "" where ther
 // A program to start. It gets this process's standard descriptors and no other, and no signal settings.
 struct program_t {
     string_array_t arguments = {};                  // the first is the program itself, a path or a name
+    string_t file = {};                             // what to run, where the first only names it
     std::optional<string_array_t> environment = {}; // "NAME=value"; this process's own where there is none
     std::optional<user_account_t> user = {};        // it runs as this user, in their groups
     bool is_new_session = false;                    // outlives the terminal

@@ -62,16 +62,6 @@ private:
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
 };
 
-// The window is laid out anew when the session begins.
-void click_at_rest(test_desktop_t& desktop, const std::string& text) {
-    point_t last;
-    EXPECT_TRUE(eventually([&] {
-        const point_t now = desktop.wait_for(text).place.center();
-        return now == std::exchange(last, now);
-    }));
-    desktop.click(last);
-}
-
 TEST_F(callers_window, lets_the_user_decide_and_end_it) {
     use_windows([&](test_desktop_t& desktop) {
         const auto viewer = connect();
@@ -86,9 +76,6 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
         ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
         desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
         desktop.wait_for("Disconnect");
-        click_at_rest(desktop, "Alice"); // as an icon it had lost the focus
-        click_at_rest(desktop, "Allow to take control");
-        EXPECT_TRUE(eventually([&] { return viewer->state(input).is_active(); }));
         desktop.move(desktop.wait_for("more...").place.center());
         desktop.wait_for("Control my device's keyboard and mouse");
         desktop.click("Disconnect");

@@ -57,7 +57,10 @@ bool control_t::on_press(GdkEventButton* event) {
 bool control_t::on_release(GdkEventButton* event) {
     if (!is_pressed_ || (buttons_ == buttons_t::left && event->button != 1))
         return false;
-    const bool is_click = is_pressed();
+    // Where the button went up tells, not the crossings: a window manager that looks at the click first lets
+    // the pointer seem to leave.
+    const point_t at = {static_cast<int32_t>(event->x_root), static_cast<int32_t>(event->y_root)};
+    const bool is_click = is_enabled() && place().contains_point(at);
     is_pressed_ = false;
     change_look();
     if (is_click)

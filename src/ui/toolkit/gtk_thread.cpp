@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 
 #include "base/errors/exception.h"
+#include "display/x_dispatcher.h"
 
 namespace app {
 
@@ -61,6 +62,7 @@ gtk_thread_t::gtk_thread_t() {
     gtk_disable_setlocale(); // the program's start has chosen one
     if (!gtk_init_check(nullptr, nullptr))
         throw gdk_exception_t(log_source_t("GTK"), "Could not open the display");
+    log_x_errors(); // GTK has just set a handler that ends the process
 
     GtkSettings* const settings = gtk_settings_get_default();
     gtk_settings_set_long_property(settings, "gtk-menu-images", 1, "");
