@@ -48,15 +48,17 @@ public:
     // The window in which he decides is an icon since he has accepted, which he clicks.
     void turn_to_callers() {
         const std::string own = machine.output("pgrep -f -- '[-]-backend' | tr -d '\\n'");
-        desktop.run({"xdotool",
-                     "search",
-                     "--all",
-                     "--pid",
-                     own,
-                     "--name",
-                     "^Kelvane$",
-                     "windowmap",
-                     "windowactivate"});
+        EXPECT_TRUE(eventually([&] {
+            desktop.run(
+                {"xdotool", "search", "--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
+            return desktop.shows("Disconnect");
+        }));
+        // The window manager still puts it in its place, and he clicks where it comes to rest.
+        EXPECT_TRUE(eventually([&] {
+            const rect_t before = desktop.wait_for("Disconnect").place;
+            usleep(300000);
+            return desktop.wait_for("Disconnect").place == before;
+        }));
     }
     bool has_backend() const { return machine.output("pgrep -f -- '[-]-backend'") != ""; }
     std::string trace() const { return machine.output("cat /home/anna/.kelvane/*.trace /tmp/output"); }
@@ -76,8 +78,7 @@ protected:
     }
 };
 
-// Off: clicks in a window that comes back from an icon are now and then lost.
-TEST_F(sharing, DISABLED_lets_two_people_write_one_text) {
+TEST_F(sharing, lets_two_people_write_one_text) {
     person_t viewer, host;
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
     viewer.open_window();
