@@ -82,7 +82,7 @@ TEST_F(service, belongs_to_its_installation) {
     };
     EXPECT_EQ(all.size(), 4u);
     EXPECT_FALSE(all.contains("no service"));
-    EXPECT_EQ(count("local-service"), "3\n");
+    EXPECT_LE(std::stoi(count("local-service")), 3); // without a window they end after ten seconds
 
     // From now on, the computer has one for all.
     const child_process_t common = machine().start({.arguments = {TEST_PROGRAM, "--service"}});

@@ -53,12 +53,6 @@ public:
                 {"xdotool", "search", "--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
             return desktop.shows("Disconnect");
         }));
-        // The window manager still puts it in its place, and he clicks where it comes to rest.
-        EXPECT_TRUE(eventually([&] {
-            const rect_t before = desktop.wait_for("Disconnect").place;
-            usleep(300000);
-            return desktop.wait_for("Disconnect").place == before;
-        }));
     }
     bool has_backend() const { return machine.output("pgrep -f -- '[-]-backend'") != ""; }
     std::string trace() const { return machine.output("cat /home/anna/.kelvane/*.trace /tmp/output"); }

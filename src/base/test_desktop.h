@@ -387,8 +387,15 @@ inline std::optional<test_desktop_t::shown_t> test_desktop_t::find(const std::st
 }
 
 inline test_desktop_t::shown_t test_desktop_t::wait_for(const std::string& text) const {
+    // Where it has come to rest: a window manager still moves a window that has just appeared.
     std::optional<shown_t> found;
-    if (eventually([&] { return (found = find(text)).has_value(); }))
+    if (eventually([&] {
+            const std::optional<shown_t> before = std::exchange(found, find(text));
+            if (found && before && found->place == before->place)
+                return true;
+            usleep(found ? 100000 : 0);
+            return false;
+        }))
         return *found;
     std::string others;
     for (const shown_t& other : shown())
