@@ -6,6 +6,7 @@
 #include "base/system/clocks.h"
 #include "base/text/format.h"
 #include "desktop/login_manager.h"
+#include "protocol/peer/channels.h"
 #include "session/service_session.h"
 
 namespace app {
@@ -47,6 +48,10 @@ void service_session_t::welcome(const peer::request_t& request) {
     visitor_.program = request.program;
     visitor_.address = remote.address;
     visitor_.channel_mask = channel_mask_ = request.channel_mask;
+    log_write_l6(log_,
+                 "is asked for %S by somebody who can do %S",
+                 peer::channel_mask_to_string(channel_mask_),
+                 peer::capabilities_to_string(request.program.capabilities));
     visitor_.is_scam = remote.is_scam;
 
     // No name of a user: a stranger learns it when he is in.
