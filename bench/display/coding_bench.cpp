@@ -1,15 +1,25 @@
 // What real programs on a full-HD screen cost at 30 frames a second: the bytes and the processor time of the
-// picture's coding, beside two plain ways to send the same frames. One sends the rectangles that have changed
-// in a single zlib stream, 24 bits a pixel. The other sends each changed frame in VP8, at the luma PSNR that
-// ours has.
+// picture's coding, beside two plain ways to send the same frames.
 //
-// Each program is recorded once, while it runs; then all three code the same frames. The first frame doesn't
-// count. It takes some minutes and 2 GB of memory. With SCENES=<folder> there will be a screenshot of each.
+//   of_zlib:damage  The rectangles that the X server reports as changed (DAMAGE) in a single zlib stream, 24
+//                   bits a pixel: the plainest remote desktop. Most programs redraw more than what changes: a
+//                   line of text, or the whole window.
+//   of_zlib:blocks  The same with the 16x16 blocks whose pixels really differ, as ours finds them.
+//   of_VP8          Each changed frame in VP8, at the luma PSNR that ours has.
+//
+// "limit" is what a figure may be at most, for damage and VP8. "KB:form" is the part of our bytes that the
+// records' form takes: positions, numbers and lengths. The rest is compressed samples.
+//
+// Each program is recorded once, while it runs; then all code the same frames. The first frame doesn't count.
+// It takes some minutes, 2 GB of memory, and zenity, which the tests don't need. With SCENES=<folder> there
+// will be a screenshot of each.
 
 #include <benchmark/benchmark.h>
 #include <time.h>
 #include <vpx/vp8cx.h>
 #include <vpx/vpx_encoder.h>
+#include <xcb/damage.h>
+#include <xcb/xfixes.h>
 
 #include <cmath>
 #include <cstdio>
@@ -20,9 +30,6 @@
 #include "base/test_desktop.h"
 #include "display/screen_sender.h"
 #include "display/test_line.h"
-
-#include <X11/Xlib.h>
-#include <X11/Xutil.h>
 
 namespace {
 
@@ -38,35 +45,64 @@ double processor_seconds() {
     return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
 }
 
-// One that is like the one before shares its pixels.
-using recording_t = std::vector<surface_t>;
+struct frame_t {
+    surface_t picture;          // when nothing has changed, that of the frame before
+    std::vector<rect_t> damage; // what the X server reports since then
+};
+using recording_t = std::vector<frame_t>;
+
+template <class Reply, class Cookie>
+auto wait_for(Reply* (*reply)(xcb_connection_t*, Cookie, xcb_generic_error_t**), xcb_connection_t* server,
+              Cookie cookie) {
+    std::unique_ptr<Reply, decltype([](Reply* answer) { std::free(answer); })> answer(
+        reply(server, cookie, nullptr));
+    if (!answer)
+        throw std::runtime_error("The X server doesn't answer");
+    return answer;
+}
 
 // `act` does what the user does before each frame. Then the program has the time of a frame to draw, or more
 // on a busy machine: the frames count as 30 a second in any case.
 recording_t record(test_desktop_t& desktop, uint32_t frames,
                    const std::function<void(test_desktop_t&, uint32_t frame)>& act) {
-    Display* const display = XOpenDisplay(desktop.display().c_str());
+    xcb_connection_t* const server = xcb_connect(desktop.display().c_str(), nullptr);
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server)).data->root;
+    const xcb_damage_damage_t damage = xcb_generate_id(server);
+    const xcb_xfixes_region_t region = xcb_generate_id(server);
+    wait_for(xcb_damage_query_version_reply, server, xcb_damage_query_version(server, 1, 1));
+    wait_for(xcb_xfixes_query_version_reply, server, xcb_xfixes_query_version(server, 5, 0));
+    xcb_damage_create(server, damage, root, XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
+    xcb_xfixes_create_region(server, region, 0, nullptr);
+
     recording_t recording;
     for (uint32_t i = 0; i < frames; ++i) {
         act(desktop, i);
         std::this_thread::sleep_for(std::chrono::milliseconds(frame_ms));
-        XImage* const image =
-            XGetImage(display, DefaultRootWindow(display), 0, 0, size.width, size.height, AllPlanes, ZPixmap);
-        const surface_t seen(size,
-                             pixel_format_t::x8r8g8b8,
-                             image->bytes_per_line,
-                             reinterpret_cast<uint8_t*>(image->data),
-                             nullptr);
-        recording.push_back(!recording.empty() && equal_pixels(seen, recording.back()) ? recording.back()
-                                                                                       : copy_of(seen));
-        XDestroyImage(image);
+
+        xcb_damage_subtract(server, damage, XCB_NONE, region);
+        const auto damaged =
+            wait_for(xcb_xfixes_fetch_region_reply, server, xcb_xfixes_fetch_region(server, region));
+        const auto image =
+            wait_for(xcb_get_image_reply,
+                     server,
+                     xcb_get_image(
+                         server, XCB_IMAGE_FORMAT_Z_PIXMAP, root, 0, 0, size.width, size.height, UINT32_MAX));
+        const surface_t seen(
+            size, pixel_format_t::x8r8g8b8, size.width * 4, xcb_get_image_data(image.get()), nullptr);
+        const bool is_new = recording.empty() || !equal_pixels(seen, recording.back().picture);
+        frame_t frame = {is_new ? copy_of(seen) : recording.back().picture, {}};
+        const int count = xcb_xfixes_fetch_region_rectangles_length(damaged.get());
+        for (const xcb_rectangle_t& rect :
+             std::span(xcb_xfixes_fetch_region_rectangles(damaged.get()), static_cast<size_t>(count)))
+            frame.damage.emplace_back(point_t{rect.x, rect.y}, extent_t{rect.width, rect.height});
+        recording.push_back(std::move(frame));
     }
-    XCloseDisplay(display);
+    xcb_disconnect(server);
     return recording;
 }
 
-bool is_same(const surface_t& a, const surface_t& b) {
-    return a.row(0) == b.row(0);
+bool is_same(const frame_t& a, const frame_t& b) {
+    return a.picture.row(0) == b.picture.row(0);
 }
 
 struct planes_t { // of a whole frame, as VP8 takes them
@@ -110,9 +146,9 @@ double psnr(double error) {
 
 struct result_t {
     double bytes = 0;
+    double samples = 0; // of these bytes
     double seconds = 0;
     double psnr = 0;
-    double rate = 0; // bytes a second
 };
 
 // The frames from `first` on count.
@@ -127,10 +163,10 @@ result_t run_ours(const recording_t& recording, size_t first) {
     for (size_t i = 0; i < recording.size(); ++i) {
         if (i == first)
             start = line.bytes;
-        line.show(recording[i], frame_ms);
+        line.show(recording[i].picture, frame_ms);
         if (i < first)
             continue;
-        wanted.take(recording[i]);
+        wanted.take(recording[i].picture);
         seen.take(line.seen());
         error += squared_error(wanted.luma.data(), seen.luma.data(), wanted.luma.size());
     }
@@ -144,7 +180,7 @@ result_t run_ours(const recording_t& recording, size_t first) {
     picture_coder_t coder;
     uint64_t now_ms = 10000;
     for (size_t i = 0; i < recording.size(); ++i) {
-        producer.submit(recording[i]);
+        producer.submit(recording[i].picture);
         const double before = processor_seconds();
         const bool is_new = consumer->fetch();
         now_ms += frame_ms;
@@ -153,15 +189,19 @@ result_t run_ours(const recording_t& recording, size_t first) {
         rates.end_period(now_ms);
         coder.begin(consumer->frame(), coding_settings_t());
         const block_map_t nothing(size);
+        picture_coder_t::batches_t batches;
         if (is_new || coder.has_more())
-            coder.code({consumer->frame(),
-                        is_new ? consumer->changed() : nothing,
-                        is_new ? consumer->moved() : nothing,
-                        consumer->displacement(),
-                        rates},
-                       now_ms);
-        if (i >= first)
-            result.seconds += processor_seconds() - before;
+            batches = coder.code({consumer->frame(),
+                                  is_new ? consumer->changed() : nothing,
+                                  is_new ? consumer->moved() : nothing,
+                                  consumer->displacement(),
+                                  rates},
+                                 now_ms);
+        if (i < first)
+            continue;
+        result.seconds += processor_seconds() - before;
+        for (const auto& batch : batches)
+            result.samples += batch->luma.size() + batch->chroma.size() + batch->vp8.size();
     }
     return result;
 }
@@ -192,28 +232,27 @@ std::vector<rect_t> changed_rects(const block_map_t& changed) {
     return rects;
 }
 
-result_t run_zlib(const recording_t& recording, size_t first) {
-    result_t result;
+double run_zlib(const recording_t& recording, size_t first,
+                const std::function<std::vector<rect_t>(const frame_t&)>& rects_of) {
+    double bytes = 0;
     byte_fifo_t output;
     deflate_stream_t stream(output);
     std::vector<uint8_t> row(size_t{3} * size.width);
-    block_hash_map_t hashes;
     for (size_t i = 0; i < recording.size(); ++i) {
-        const surface_t& frame = recording[i];
-        const block_map_t changed = hashes.update(frame);
-        for (const rect_t& rect : changed_rects(changed)) {
+        for (const rect_t& rect : rects_of(recording[i])) {
             for (int32_t y = rect.top; y < rect.bottom; ++y) {
                 for (int32_t x = rect.left; x < rect.right; ++x)
-                    std::memcpy(&row[3 * static_cast<size_t>(x - rect.left)], frame.pixel(x, y), 3);
+                    std::memcpy(
+                        &row[3 * static_cast<size_t>(x - rect.left)], recording[i].picture.pixel(x, y), 3);
                 stream.write({row.data(), 3 * static_cast<size_t>(rect.width())});
             }
         }
         stream.flush_pending();
         if (i >= first)
-            result.bytes += output.size();
+            bytes += output.size();
         output.consume(output.size());
     }
-    return result;
+    return bytes;
 }
 
 result_t run_vp8(const recording_t& recording, size_t first, uint32_t quantizer) {
@@ -227,13 +266,16 @@ result_t run_vp8(const recording_t& recording, size_t first, uint32_t quantizer)
     config.rc_target_bitrate = 1'000'000; // the quantizer decides
     config.kf_mode = VPX_KF_DISABLED;
     vpx_codec_enc_init(&codec, vpx_codec_vp8_cx(), &config, 0);
+    // The effort that it takes on a fast machine. By itself it would change with the load, and the bytes of a
+    // scrolled page fivefold.
+    vpx_codec_control(&codec, VP8E_SET_CPUUSED, -4);
     planes_t planes;
     double error = 0;
     double last_error = 0;
     for (size_t i = 0; i < recording.size(); ++i) {
         if (i == 0 || !is_same(recording[i], recording[i - 1])) {
             const double before = processor_seconds();
-            planes.take(recording[i]);
+            planes.take(recording[i].picture);
             vpx_image_t image;
             vpx_img_wrap(&image, VPX_IMG_FMT_I420, size.width, size.height, 1, planes.luma.data());
             image.planes[VPX_PLANE_U] = planes.cg.data();
@@ -367,48 +409,89 @@ struct scene_t {
     double of_vp8;
 };
 
-child_process_t start_terminal(test_desktop_t& desktop, const std::string& place,
-                               const std::string& command) {
-    return desktop.start(
-        {"xterm", "-fa", "DejaVu Sans Mono", "-fs", "11", "-geometry", place, "-e", "sh", "-c", command});
+std::string write_text(test_desktop_t& desktop, const char* name, uint32_t lines) {
+    const std::string path = desktop.path(name);
+    write_file(path, text(lines, static_cast<uint8_t>(name[0])));
+    chmod(path.c_str(), 0666);
+    return path;
 }
 
-void open_desk(test_desktop_t& desktop, programs_t& programs) {
-    write_file(desktop.path("text"), text(3000));
-    chmod(desktop.path("text").c_str(), 0644);
-    programs.push_back(
-        start_terminal(desktop, "190x50+100+60", "cat " + desktop.path("text") + " | head -45; exec cat"));
+void open_terminal(test_desktop_t& desktop, programs_t& programs, const std::string& place,
+                   const std::string& command) {
+    programs.push_back(desktop.start(
+        {"xterm", "-fa", "DejaVu Sans Mono", "-fs", "11", "-geometry", place, "-e", "sh", "-c", command}));
+}
+
+void open_desk(test_desktop_t& desktop, programs_t& programs) { // a terminal that somebody types into
+    const std::string path = write_text(desktop, "text", 40);
+    open_terminal(desktop, programs, "190x50+100+60", "cat " + path + "; exec cat > /dev/null");
     desktop.wait_for_window("sh|xterm|.*text.*");
 }
 
+void open_editor(test_desktop_t& desktop, programs_t& programs, const char* name, uint32_t lines) {
+    const std::string path = write_text(desktop, name, lines);
+    programs.push_back(desktop.start({"mousepad", "--disable-server", path}, {"GSETTINGS_BACKEND=memory"}));
+    const std::string title = std::string(".*") + name + " - Mousepad";
+    desktop.wait_for_window(title);
+    desktop.run({"xdotool", "search", "--name", title, "windowmove", "200", "60"});
+    desktop.resize_window(title, {1500, 950});
+}
+
+void open_page(test_desktop_t& desktop, programs_t& programs, const char* name, uint32_t lines,
+               extent_t extent) {
+    programs.push_back(desktop.start({"zenity",
+                                      "--text-info",
+                                      std::string("--title=") + name,
+                                      "--width=" + std::to_string(extent.width),
+                                      "--height=" + std::to_string(extent.height),
+                                      "--filename=" + write_text(desktop, name, lines)}));
+    desktop.wait_for_window(name);
+}
+
+void turn_wheel(test_desktop_t& desktop, uint32_t frame) {
+    if (frame % 2 == 1)
+        desktop.run({"xdotool", "click", "5"});
+}
+
+// A letter in every third frame, and a new line after each two words: it takes turns in how the letters lie
+// in the blocks and tiles.
+void type_words(test_desktop_t& desktop, uint32_t frame) {
+    constexpr std::string_view words =
+        "the quick\nbrown fox\njumps over\nthe lazy\ndog again\nand again\nuntil this\npage of\ntext ends\n";
+    if (frame % 3 != 1)
+        return;
+    const char letter = words[frame / 3 % words.size()];
+    letter == '\n' ? desktop.press("Return") : desktop.type({letter});
+}
+
 const scene_t scenes[] = {
-    {"typing",
-     open_desk,
-     [](test_desktop_t& desktop, uint32_t frame) {
-         constexpr std::string_view sentence = "the quick brown fox jumps over the lazy dog again";
-         if (frame % 3 == 1)
-             desktop.type(std::string(1, sentence[frame / 3 % sentence.size()]));
+    {"typing_in_an_editor",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         open_editor(desktop, programs, "letter", 35);
+         desktop.press("ctrl+End");
      },
+     type_words,
      1,
-     150,
+     270,
      0.4,
      0.12},
+    {"typing_in_xterm", open_desk, type_words, 1, 270, 0.4, 0.12},
     {"scrolling_a_page",
      [](test_desktop_t& desktop, programs_t& programs) {
-         write_file(desktop.path("text"), text(3000));
-         chmod(desktop.path("text").c_str(), 0644);
-         programs.push_back(desktop.start({"zenity",
-                                           "--text-info",
-                                           "--title=page",
-                                           "--width=1500",
-                                           "--height=950",
-                                           "--filename=" + desktop.path("text")}));
-         desktop.move(desktop.wait_for_window("page").center());
+         open_page(desktop, programs, "page", 3000, {1500, 950});
+         desktop.move({900, 500});
      },
-     [](test_desktop_t& desktop, uint32_t frame) {
-         if (frame % 2 == 1)
-             desktop.run({"xdotool", "click", "5"});
+     turn_wheel,
+     1,
+     150,
+     0.12,
+     0.1},
+    {"scrolling_an_editor",
+     [](test_desktop_t& desktop, programs_t& programs) {
+         open_editor(desktop, programs, "page", 3000);
+         desktop.move({900, 500});
      },
+     turn_wheel,
      1,
      150,
      0.12,
@@ -416,17 +499,8 @@ const scene_t scenes[] = {
     {"changing_windows",
      [](test_desktop_t& desktop, programs_t& programs) {
          open_desk(desktop, programs);
-         for (const char* const title : {"first", "second"}) {
-             write_file(desktop.path(title), text(100, title[0]));
-             chmod(desktop.path(title).c_str(), 0644);
-             programs.push_back(desktop.start({"zenity",
-                                               "--text-info",
-                                               std::string("--title=") + title,
-                                               "--width=1200",
-                                               "--height=800",
-                                               "--filename=" + desktop.path(title)}));
-             desktop.wait_for_window(title);
-         }
+         open_page(desktop, programs, "first", 100, {1200, 800});
+         open_page(desktop, programs, "second", 100, {1200, 800});
      },
      [](test_desktop_t& desktop, uint32_t frame) {
          if (frame % 15 == 1)
@@ -440,8 +514,10 @@ const scene_t scenes[] = {
     {"only_a_clock",
      [](test_desktop_t& desktop, programs_t& programs) {
          open_desk(desktop, programs);
-         programs.push_back(start_terminal(
-             desktop, "10x1+1700+5", "while true; do printf '\\r'; date +%T | tr -d '\\n'; sleep 1; done"));
+         open_terminal(desktop,
+                       programs,
+                       "10x1+1700+5",
+                       "while true; do printf '\\r%s' \"$(date +%T)\"; sleep 1; done");
      },
      [](test_desktop_t&, uint32_t) {},
      1,
@@ -454,6 +530,7 @@ const scene_t scenes[] = {
          write_video(desktop, 90);
          programs.push_back(desktop.start(
              {"sh", "-c", "exec animate -delay 3 -geometry +500+300 " + desktop.path("video-*.ppm")}));
+         desktop.wait_for_window(".*video-.*"); // it reads all pictures first
      },
      [](test_desktop_t&, uint32_t) {},
      90, // after 3 seconds
@@ -475,7 +552,7 @@ void run_thin_line(benchmark::State& state, const recording_t& recording) {
     const auto consumer = producer.create_consumer();
     picture_coder_t coder;
     change_rate_map_t rates(size, 0);
-    block_hash_map_t changes;
+    surface_t last;
     std::mt19937 random(1);
     std::vector<rect_t> letters;
     std::vector<double> waits;
@@ -485,7 +562,7 @@ void run_thin_line(benchmark::State& state, const recording_t& recording) {
     for (uint64_t now = 0; now < recording.size() * frame_ms; ++now) {
         queued = std::max(queued - bytes_per_ms, 0.0);
         if (now % capture_ms == 0) {
-            surface_t frame = copy_of(recording[now / frame_ms]);
+            surface_t frame = copy_of(recording[now / frame_ms].picture);
             if (now / letter_every_ms > letters.size()) {
                 const auto column = static_cast<int32_t>(letters.size() % 40);
                 letters.emplace_back(point_t{200 + 9 * column, 1000}, extent_t{8, 12});
@@ -495,7 +572,8 @@ void run_thin_line(benchmark::State& state, const recording_t& recording) {
                 std::mt19937 shape(static_cast<uint32_t>(i));
                 draw_noise(frame, letters[i], shape);
             }
-            rates.count(changes.update(frame), now);
+            rates.count(changed_blocks(last, frame), now);
+            last = frame;
             producer.submit(frame);
         }
         rates.end_period(now);
@@ -546,15 +624,24 @@ void run_scene(benchmark::State& state, const scene_t& scene) {
 
     for (auto _ : state) {
         const result_t ours = run_ours(recording, scene.first);
-        const result_t zlib = run_zlib(recording, scene.first);
+        const double damage =
+            run_zlib(recording, scene.first, [](const frame_t& frame) { return frame.damage; });
+        surface_t last;
+        const double blocks = run_zlib(recording, scene.first, [&last](const frame_t& frame) {
+            const block_map_t changed = changed_blocks(last, frame.picture);
+            last = frame.picture;
+            return changed_rects(changed);
+        });
         const result_t vp8 = run_vp8_as_good_as(recording, scene.first, ours.psnr);
         state.counters["frames"] = changes;
         state.counters["KB"] = ours.bytes / 1000;
+        state.counters["KB:form"] = (ours.bytes - ours.samples) / 1000;
         state.counters["PSNR"] = ours.psnr;
-        state.counters["of_zlib"] = ours.bytes / zlib.bytes;
-        state.counters["(at_most)"] = scene.of_zlib;
+        state.counters["of_zlib:damage"] = ours.bytes / damage;
+        state.counters["of_zlib:limit"] = scene.of_zlib;
+        state.counters["of_zlib:blocks"] = ours.bytes / blocks;
         state.counters["of_VP8"] = ours.bytes / vp8.bytes;
-        state.counters["(at_most_)"] = scene.of_vp8;
+        state.counters["of_VP8:limit"] = scene.of_vp8;
         state.counters["time_of_VP8"] = ours.seconds / vp8.seconds;
         if (scene.first > 1)
             run_thin_line(state, recording);

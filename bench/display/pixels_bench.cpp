@@ -9,7 +9,6 @@
 #include <string>
 
 #include "base/system/platform.h"
-#include "display/block_hash_map.h"
 #include "display/frame_exchange.h"
 #include "display/pixel_kernels.h"
 #include "display/pixel_mode.h"
@@ -134,27 +133,14 @@ void copy_frame(benchmark::State& state) {
     }
 }
 
-void hash_frame(benchmark::State& state) {
-    const surface_t frame = noise_surface(size);
-    block_hash_map_t hashes;
+void compare_frames(benchmark::State& state) { // that are alike, so that every pixel is looked at
+    const surface_t last = noise_surface(size);
+    const surface_t frame = copy_of(last);
     for (auto _ : state)
-        benchmark::DoNotOptimize(hashes.update(frame));
+        benchmark::DoNotOptimize(changed_blocks(last, frame));
 }
-BENCHMARK(hash_frame)->Name("hash a frame/ours");
-BENCHMARK(copy_frame)->Name("hash a frame/plain");
-
-void hash_line(benchmark::State& state) {
-    const surface_t frame = noise_surface(size);
-    block_hash_map_t hashes;
-    hashes.update(frame);
-    for (auto _ : state) {
-        block_map_t damage(size);
-        damage.mark_rect({100, 500, 900, 520});
-        benchmark::DoNotOptimize(hashes.update(frame, &damage));
-    }
-}
-BENCHMARK(hash_line)->Name("hash a line of text/ours");
-BENCHMARK(copy_frame)->Name("hash a line of text/plain");
+BENCHMARK(compare_frames)->Name("compare a frame/ours");
+BENCHMARK(copy_frame)->Name("compare a frame/plain");
 
 // Two frames in turns, which differ in a line of text or in everything: with the search for scrolled content
 // and a consumer that fetches each.

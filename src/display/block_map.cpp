@@ -1,7 +1,6 @@
 #include "display/block_map.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <utility>
 
@@ -12,6 +11,7 @@ namespace app {
 namespace {
 
 constexpr uint8_t marked_byte = 255;
+constexpr size_t block_bytes = size_t{block_size} * 4; // of a row of its pixels
 
 uint32_t blocks_in(int32_t pixels) {
     return static_cast<uint32_t>((int64_t{pixels} + block_size - 1) / block_size);
@@ -32,12 +32,20 @@ block_map_t::block_map_t(extent_t size)
     : size_(size), columns_(blocks_in(size.width)), rows_(blocks_in(size.height)),
       marks_(size_t{columns_} * rows_) {}
 
+// Without an early end, the compiler looks at many marks at once: few are set in most maps.
+static bool is_any_set(std::span<const uint8_t> marks) {
+    uint8_t all = 0;
+    for (const uint8_t mark : marks)
+        all |= mark;
+    return all != 0;
+}
+
 bool block_map_t::is_row_marked(uint32_t y) const {
-    return std::any_of(row(y), row(y) + columns_, [](uint8_t mark) { return mark != 0; });
+    return is_any_set({row(y), columns_});
 }
 
 bool block_map_t::is_marked() const {
-    return std::any_of(marks_.begin(), marks_.end(), [](uint8_t mark) { return mark != 0; });
+    return is_any_set(marks_);
 }
 
 void block_map_t::clear() {
@@ -62,20 +70,59 @@ void block_map_t::mark_rect(const rect_t& rect) {
 bool block_map_t::merge(const block_map_t& other) {
     if (columns_ != other.columns_ || rows_ != other.rows_)
         return false;
-    for (size_t i = 0; i < marks_.size(); ++i)
-        marks_[i] = marks_[i] | other.marks_[i] ? marked_byte : 0;
+    std::transform(marks_.begin(),
+                   marks_.end(),
+                   other.marks_.begin(),
+                   marks_.begin(),
+                   [](uint8_t a, uint8_t b) -> uint8_t { return a | b ? marked_byte : 0; });
     return true;
 }
 
-static bool equal_rows(const uint8_t* a, const uint8_t* b) { // of a block, in their colours
-    std::array<uint32_t, block_size> pixels_a;
-    std::array<uint32_t, block_size> pixels_b;
-    std::memcpy(pixels_a.data(), a, sizeof(pixels_a));
-    std::memcpy(pixels_b.data(), b, sizeof(pixels_b));
+// In their colours: the fourth byte of a pixel changes when a program draws the same again by other means.
+static bool equal_pixels(const uint8_t* a, const uint8_t* b, size_t count) {
+    if (std::memcmp(a, b, 4 * count) == 0) // mostly, and quicker than what follows
+        return true;
     uint32_t difference = 0;
-    for (size_t x = 0; x < pixels_a.size(); ++x)
-        difference |= pixels_a[x] ^ pixels_b[x];
+    for (size_t i = 0; i < count; ++i) {
+        uint32_t pixel_a = 0;
+        uint32_t pixel_b = 0;
+        std::memcpy(&pixel_a, a + 4 * i, sizeof(pixel_a));
+        std::memcpy(&pixel_b, b + 4 * i, sizeof(pixel_b));
+        difference |= pixel_a ^ pixel_b;
+    }
     return (difference & color_bits) == 0;
+}
+
+block_map_t changed_blocks(const surface_t& previous, const surface_t& next, const block_map_t* damage) {
+    if (!next.has_pixels() || bytes_per_pixel(next.format()) != 4)
+        throw invalid_argument_exception_t("next");
+    if (damage && damage->size() != next.size())
+        throw invalid_argument_exception_t("damage");
+    block_map_t changed(next.size());
+    if (!previous.has_shape_of(next)) {
+        changed.fill();
+        return changed;
+    }
+    const auto whole_columns = static_cast<uint32_t>(next.width() / block_size);
+    const auto last_width = static_cast<size_t>(next.width() % block_size);
+    for (int32_t y = 0; y < next.height(); ++y) {
+        const auto row = static_cast<uint32_t>(y / block_size);
+        const uint8_t* damaged = damage ? damage->row(row) : nullptr;
+        if (damage && y % block_size == 0 && !damage->is_row_marked(row)) {
+            y += block_size - 1;
+            continue;
+        }
+        uint8_t* marks = changed.row(row); // a block is done at its first other row
+        const uint8_t* a = previous.row(y);
+        const uint8_t* b = next.row(y);
+        for (uint32_t column = 0; column < changed.columns(); ++column, a += block_bytes, b += block_bytes) {
+            if (marks[column] || (damaged && !damaged[column]))
+                continue;
+            const bool is_equal = equal_pixels(a, b, column < whole_columns ? block_size : last_width);
+            marks[column] = is_equal ? 0 : marked_byte;
+        }
+    }
+    return changed;
 }
 
 block_map_t moved_blocks(const block_map_t& marked, const surface_t& previous, const surface_t& next,
@@ -96,8 +143,9 @@ block_map_t moved_blocks(const block_map_t& marked, const surface_t& previous, c
             if (!picture.contains_rect(block) || !picture.contains_rect(source))
                 continue;
             int32_t y = 0;
-            while (y < block_size && equal_rows(next.pixel(block.left, block.top + y),
-                                                previous.pixel(source.left, source.top + y)))
+            while (y < block_size && equal_pixels(next.pixel(block.left, block.top + y),
+                                                  previous.pixel(source.left, source.top + y),
+                                                  block_size))
                 ++y;
             moved.row(row)[column] = y == block_size ? marked_byte : 0;
         }

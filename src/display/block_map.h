@@ -44,9 +44,13 @@ private:
     std::vector<uint8_t> marks_;
 };
 
+// The blocks of `next` with other pixels than `previous`, or all of them where that has another size or
+// format. Looks only at those marked in `damage`, where that is given. A picture has 4 bytes a pixel.
+block_map_t changed_blocks(const surface_t& previous, const surface_t& next,
+                           const block_map_t* damage = nullptr);
+
 // The marked blocks of `next` whose pixels stood `displacement` away in `previous`, pixel by pixel: who has
-// the previous picture gets them by copying. Only whole blocks, from inside the picture. Both have 4 bytes a
-// pixel.
+// the previous picture gets them by copying. Only whole blocks, from inside the picture.
 block_map_t moved_blocks(const block_map_t& marked, const surface_t& previous, const surface_t& next,
                          point_t displacement);
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/errors/exception.h"
-#include "display/block_hash_map.h"
 #include "display/test_pictures.h"
 
 namespace app {
@@ -60,38 +59,39 @@ TEST(block_map, merges_only_a_map_of_the_same_blocks) {
 
 // Each pixel of a picture whose edges cut blocks: what is missed stays wrong. The unused byte changes when a
 // program draws the same again by other means.
-TEST(block_hash_map, finds_a_change_anywhere) {
+TEST(changed_blocks, are_found_by_a_change_anywhere) {
     const extent_t size = {37, 35};
-    surface_t frame = noise_surface(size);
-    block_hash_map_t hashes;
-    EXPECT_EQ(marked_area(hashes.update(frame)), (rect_t{0, 0, 3, 3}));
-    EXPECT_FALSE(hashes.update(frame).is_marked());
+    const surface_t last = noise_surface(size);
+    surface_t frame = copy_of(last);
+    EXPECT_FALSE(changed_blocks(last, frame).is_marked());
     for (int32_t y = 0; y < size.height; ++y) {
         for (int32_t x = 0; x < size.width; ++x) {
             *frame.pixel(x, y) ^= 1;
-            ASSERT_EQ(marked_area(hashes.update(frame)), rect_t(point_t{x / 16, y / 16}, extent_t{1, 1}));
+            ASSERT_EQ(marked_area(changed_blocks(last, frame)),
+                      rect_t(point_t{x / 16, y / 16}, extent_t{1, 1}));
+            *frame.pixel(x, y) ^= 1;
             frame.pixel(x, y)[3] ^= 255;
-            ASSERT_FALSE(hashes.update(frame).is_marked());
+            ASSERT_FALSE(changed_blocks(last, frame).is_marked());
         }
     }
 }
 
-TEST(block_hash_map, looks_only_at_damaged_blocks_and_forgets_no_other) {
-    surface_t frame = noise_surface({64, 64});
-    block_hash_map_t hashes;
+TEST(changed_blocks, are_damaged_ones_or_all_of_another_shape) {
+    const surface_t last = noise_surface({64, 64});
+    surface_t frame = copy_of(last);
     block_map_t damage(frame.size());
-    EXPECT_EQ(marked_area(hashes.update(frame, &damage)), (rect_t{0, 0, 4, 4})); // the first frame, whole
     *frame.pixel(0, 0) ^= 1;
     *frame.pixel(63, 63) ^= 1;
     damage.row(0)[0] = damage.row(0)[1] = 1;
-    EXPECT_EQ(marked_area(hashes.update(frame, &damage)), (rect_t{0, 0, 1, 1}));
-    EXPECT_EQ(marked_area(hashes.update(frame)), (rect_t{3, 3, 4, 4}));
+    EXPECT_EQ(marked_area(changed_blocks(last, frame, &damage)), (rect_t{0, 0, 1, 1}));
+    damage.row(3)[3] = 1;
+    EXPECT_EQ(marked_area(changed_blocks(last, frame, &damage)), (rect_t{0, 0, 4, 4}));
+    EXPECT_EQ(marked_area(changed_blocks({}, frame, &damage)), (rect_t{0, 0, 4, 4}));
 
     const surface_t larger = noise_surface({80, 64});
-    damage = block_map_t(larger.size());
-    EXPECT_EQ(marked_area(hashes.update(larger, &damage)), (rect_t{0, 0, 5, 4}));
-    EXPECT_THROW(hashes.update(frame, &damage), invalid_argument_exception_t);
-    EXPECT_THROW(hashes.update(noise_surface({64, 64}, pixel_format_t::r5g6b5)),
+    EXPECT_EQ(marked_area(changed_blocks(last, larger)), (rect_t{0, 0, 5, 4}));
+    EXPECT_THROW(changed_blocks(last, larger, &damage), invalid_argument_exception_t);
+    EXPECT_THROW(changed_blocks({}, noise_surface({64, 64}, pixel_format_t::r5g6b5)),
                  invalid_argument_exception_t);
 }
 
@@ -102,7 +102,7 @@ TEST(moved_blocks, are_the_marked_ones_whose_pixels_stood_elsewhere) {
     const point_t displacement = {5, -21};
     next.copy_rect(previous, rect_t(size), displacement);
     next.pixel(90, 90)[3] ^= 255; // the unused byte
-    *next.pixel(50, 50) ^= 1; // in the block (3, 3)
+    *next.pixel(50, 50) ^= 1;     // in the block (3, 3)
 
     block_map_t marked(size);
     marked.fill();

@@ -26,12 +26,17 @@ void change_rate_map_t::count(const block_map_t& changed, uint64_t now_ms) {
         throw invalid_argument_exception_t("changed");
     end_period(now_ms);
     for (uint32_t row = 0; row < rows_; ++row) {
-        const uint32_t bottom = std::min((row + 1) * blocks_per_tile, changed.rows());
+        uint32_t top = row * blocks_per_tile;
+        const uint32_t bottom = std::min(top + blocks_per_tile, changed.rows());
+        while (top < bottom && !changed.is_row_marked(top)) // most of a still picture ends here
+            ++top;
+        if (top == bottom)
+            continue;
         for (uint32_t column = 0; column < columns_; ++column) {
             const uint32_t left = column * blocks_per_tile;
             const uint32_t right = std::min(left + blocks_per_tile, changed.columns());
             uint8_t marks = 0;
-            for (uint32_t y = row * blocks_per_tile; y < bottom; ++y)
+            for (uint32_t y = top; y < bottom; ++y)
                 for (uint32_t x = left; x < right; ++x)
                     marks |= changed.row(y)[x];
             counts_[size_t{row} * columns_ + column] += marks != 0;

@@ -170,12 +170,12 @@ bool frame_producer_t::is_used() const {
 }
 
 const block_map_t& frame_producer_t::submit(const surface_t& frame, const block_map_t* damage) {
-    changed_ = hashes_.update(frame, damage);
+    const surface_t last = exchange_->newest; // which only this thread replaces
+    changed_ = changed_blocks(last, frame, damage);
     if (!changed_.is_marked())
         return changed_;
 
     const uint64_t now = monotonic_ms();
-    const surface_t last = exchange_->newest; // which only this thread replaces
     const bool has_new_shape = !last.has_shape_of(frame);
     const point_t displacement =
         has_new_shape ? point_t() : scroll_detector_.detect(last, frame, changed_, now);

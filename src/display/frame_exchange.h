@@ -6,7 +6,6 @@
 #include "base/containers/callable.h"
 #include "base/names.h"
 #include "base/text/string.h"
-#include "display/block_hash_map.h"
 #include "display/block_map.h"
 #include "display/change_rate_map.h"
 #include "display/scroll_detector.h"
@@ -102,7 +101,6 @@ public:
 
 private:
     const ref_ptr<frame_exchange_t> exchange_;
-    block_hash_map_t hashes_;
     scroll_detector_t scroll_detector_;
     block_map_t changed_;
 };

@@ -23,7 +23,7 @@ namespace {
 
 constexpr uint64_t frame_time_ms = 1000 / 60;
 constexpr uint64_t longest_pause_ms = 1000;                // between tries that fail
-constexpr int64_t small_area = 256 * 1024;                 // in pixels: not worth a question of its own
+constexpr int64_t small_area = 256 * 1024;                 // in pixels: not worth a question
 constexpr rect_t everything(-32768, -32768, 32768, 32768); // farther than an X screen reaches
 
 template <class T>
@@ -107,11 +107,13 @@ public:
         surface_t& surface = buffer.image.surface();
 
         // What else has changed in these parts comes along, and must be looked at, too.
-        const std::vector<rect_t> parts = parts_to_fetch(pending_);
         block_map_t fetched(rect_.extent());
-        for (const rect_t& part : parts) {
-            const bool is_in_place = part.width() == rect_.width();
-            (is_in_place ? buffer.image : *scratch_).request(root, rect_.top_left(), part);
+        std::vector<std::pair<surface_t, point_t>> packed;
+        for (const rect_t& part : parts_to_fetch(pending_)) {
+            if (part.width() == rect_.width())
+                buffer.image.request(root, rect_.top_left(), part);
+            else
+                packed.emplace_back(scratch_->request_packed(root, rect_.top_left(), part), part.top_left());
             set_blocks(fetched, part, true);
             set_blocks(buffer.stale, part, false);
         }
@@ -120,10 +122,8 @@ public:
         buffer.stale = fetched;
         buffer.image.wait();
         scratch_->wait();
-        for (const rect_t& part : parts) {
-            if (part.width() != rect_.width())
-                surface.copy_rect(scratch_->packed(part), rect_t(part.extent()), part.top_left());
-        }
+        for (const auto& [pixels, corner] : packed)
+            surface.copy_rect(pixels, rect_t(pixels.size()), corner);
 
         const block_map_t& changed = producer.submit(surface, &fetched);
         buffer.stale.clear();
@@ -144,19 +144,29 @@ private:
     struct buffer_t {
         shm_image_t image;
         block_map_t stale;
+        uint64_t used_ms = 0;
     };
 
     buffer_t& free_buffer(xcb_connection_t* connection, pixel_format_t format) {
-        const auto is_free = [](const auto& buffer) { return !buffer->image.surface().is_shared(); };
-        // Readers that were slow, or have gone, leave more of them than are needed.
-        constexpr int most_free = 2;
-        int count = 0;
-        std::erase_if(buffers_, [&](const auto& buffer) { return is_free(buffer) && ++count > most_free; });
-        const auto found = std::ranges::find_if(buffers_, is_free);
-        if (found != buffers_.end())
-            return **found;
+        // The first is taken, so that those that readers needed when they were slow rest, and go in the end.
+        // They don't go sooner: new memory takes longer than all the rest of a frame.
+        constexpr uint64_t longest_rest_ms = 10000;
+        const uint64_t now = monotonic_ms();
+        buffer_t* found = nullptr;
+        std::erase_if(buffers_, [&](const auto& buffer) {
+            if (buffer->image.surface().is_shared())
+                return false;
+            if (!found) {
+                found = buffer.get();
+                found->used_ms = now;
+                return false;
+            }
+            return now - buffer->used_ms > longest_rest_ms;
+        });
+        if (found)
+            return *found;
         buffers_.push_back(std::unique_ptr<buffer_t>(
-            new buffer_t{shm_image_t(connection, rect_.extent(), format), block_map_t(rect_.extent())}));
+            new buffer_t{shm_image_t(connection, rect_.extent(), format), block_map_t(rect_.extent()), now}));
         buffers_.back()->stale.fill();
         return *buffers_.back();
     }
@@ -180,13 +190,12 @@ public:
     void set_damage_use(bool on, bool is_widened);
 
 private:
-    void on_wait(bool begins) override;
-    bool read_events();
     void update_layout();
     void update_demand();
     void proceed();
+    void read_events(bool only_queued);
     bool has_work() const;
-    void add_region(xcb_xfixes_fetch_region_cookie_t request, const rect_t& known);
+    void add_region(xcb_xfixes_fetch_region_cookie_t request);
     void add_damage(rect_t rect);
     bool capture();
 
@@ -194,7 +203,7 @@ private:
     screen_t& screen_;
     const std::unique_ptr<xcb_connection_t, decltype([](xcb_connection_t* c) { xcb_disconnect(c); })>
         connection_;
-    fd_waitable_t readable_;
+    fd_waitable_t readable_; // has no descriptor during a pause
     xcb_window_t root_ = 0;
     pixel_format_t format_ = pixel_format_t::undefined;
     bool has_damage_ = false; // the extension
@@ -207,6 +216,8 @@ private:
     bool is_using_damage_ = true;
     bool is_widening_ = false;
     rect_t damaged_; // around all that the X server has reported; it reports no more until that grows
+    uint32_t subtraction_ = 0; // the last request to forget it; reports from before may still come
+    bool is_pausing_ = false;  // until the next frame's time
     uint64_t pause_ms_ = frame_time_ms;
     uint64_t next_frame_ms_ = 0;
 };
@@ -267,10 +278,7 @@ screen_capture_t::worker_t::worker_t(screen_t& screen)
     }
 
     readable_.set_fd(xcb_get_file_descriptor(connection));
-    watch_add(readable_, [this] {
-        if (read_events())
-            proceed();
-    });
+    watch_add(readable_, {this, &worker_t::proceed});
     start("capture");
     screen_.add_listener({this, [this](const screen_layout_t&) { post({this, &worker_t::update_layout}); }});
 }
@@ -331,30 +339,26 @@ void screen_capture_t::worker_t::update_demand() {
     proceed();
 }
 
-// Whether there is new damage.
-bool screen_capture_t::worker_t::read_events() {
-    bool has_news = false;
-    while (const answer_t<xcb_generic_event_t> event{xcb_poll_for_event(connection_.get())}) {
+void screen_capture_t::worker_t::read_events(bool only_queued) {
+    xcb_connection_t* const connection = connection_.get();
+    // One look at the connection takes all that has come.
+    for (answer_t<xcb_generic_event_t> event(only_queued ? xcb_poll_for_queued_event(connection)
+                                                         : xcb_poll_for_event(connection));
+         event;
+         event.reset(xcb_poll_for_queued_event(connection))) {
         if (event->response_type == 0) {
             log_write_l5(log_, "X error %u", reinterpret_cast<xcb_generic_error_t*>(event.get())->error_code);
         } else if (has_damage_ && (event->response_type & 0x7f) == damage_event_) {
             const xcb_rectangle_t& area = reinterpret_cast<xcb_damage_notify_event_t*>(event.get())->area;
-            damaged_ = rect_union(damaged_, {point_t{area.x, area.y}, extent_t{area.width, area.height}});
-            has_news = true;
+            const rect_t rect(point_t{area.x, area.y}, extent_t{area.width, area.height});
+            if (static_cast<int32_t>(event->full_sequence - subtraction_) >= 0)
+                damaged_ = rect_union(damaged_, rect);
+            else // the server has forgotten it
+                add_damage(rect);
         }
     }
-    if (xcb_connection_has_error(connection_.get()))
+    if (xcb_connection_has_error(connection))
         end_without_x_server();
-    return has_news;
-}
-
-// Answers to requests bring events along, and then the connection has nothing to read any more.
-void screen_capture_t::worker_t::on_wait(bool begins) {
-    if (!begins)
-        return;
-    if (read_events())
-        post({this, &worker_t::proceed});
-    xcb_flush(connection_.get());
 }
 
 bool screen_capture_t::worker_t::has_work() const {
@@ -364,50 +368,59 @@ bool screen_capture_t::worker_t::has_work() const {
     });
 }
 
-// Captures now, or as soon as the last frame's time is over; then goes on for as long as there is work.
+// Captures now, or as soon as the last frame's time is over; then goes on for as long as there is work. All
+// that makes requests ends here.
 void screen_capture_t::worker_t::proceed() {
-    if (has_work() && monotonic_ms() >= next_frame_ms_) {
-        const uint64_t start = monotonic_ms();
+    if (is_pausing_ && monotonic_ms() < next_frame_ms_)
+        return;
+    const bool has_paused = is_pausing_;
+    read_events(false);
+    const uint64_t now = monotonic_ms();
+    const bool is_due = has_work() && now >= next_frame_ms_;
+    if (is_due) {
         pause_ms_ = capture() ? frame_time_ms : std::min(pause_ms_ * 2, longest_pause_ms);
-        next_frame_ms_ = start + pause_ms_;
+        next_frame_ms_ = now + pause_ms_;
     }
-    if (has_work())
+    // Whatever writes to the connection or waits for a reply takes events off it, too. They are in the
+    // library's queue then, and the connection has nothing to read.
+    xcb_flush(connection_.get());
+    read_events(true);
+
+    // During a pause no event wakes this thread. There is one also where nothing is left to do, but changes
+    // have followed each other closely: the next is likely to come before its time.
+    is_pausing_ = has_work() || (has_paused && is_due);
+    readable_.set_fd(is_pausing_ ? -1 : xcb_get_file_descriptor(connection_.get()));
+    if (is_pausing_)
         set_periodic(static_cast<uint32_t>(std::max<int64_t>(next_frame_ms_ - monotonic_ms(), 1)),
                      {this, &worker_t::proceed});
-    else
+    else if (has_paused)
         clear_periodic();
 }
 
 bool screen_capture_t::worker_t::capture() {
     xcb_connection_t* const connection = connection_.get();
-    const bool is_asking = has_damage_ && is_using_damage_ && damaged_.is_set();
-    const rect_t reported = is_asking ? std::exchange(damaged_, {}) : rect_t();
-    xcb_xfixes_fetch_region_cookie_t region = {};
-    if (is_asking) { // what is drawn from now on is reported anew
-        xcb_damage_subtract(connection, damage_, XCB_NONE, region_);
-        region = xcb_xfixes_fetch_region(connection, region_);
-    }
-    // A small area is fetched without waiting for the single rectangles. They may lie outside, too: the next
-    // report is on its way then. In a large area there may be little between them.
-    const bool is_small = is_asking && int64_t{reported.width()} * reported.height() <= small_area;
-    if (!has_damage_ || !is_using_damage_)
+    if (!has_damage_ || !is_using_damage_) {
         add_damage(everything);
-    else if (is_small)
-        add_damage(reported);
-    else if (is_asking)
-        add_region(region, {});
+    } else if (damaged_.is_set()) {
+        const rect_t reported = std::exchange(damaged_, {}); // what is drawn from now on is reported anew
+        const bool is_small = int64_t{reported.width()} * reported.height() <= small_area;
+        const xcb_xfixes_region_t region = is_small ? XCB_NONE : region_;
+        subtraction_ = xcb_damage_subtract(connection, damage_, XCB_NONE, region).sequence;
+        if (is_small)
+            add_damage(reported);
+        else // there may be little between its rectangles
+            add_region(xcb_xfixes_fetch_region(connection, region_));
+    }
 
     bool is_complete = true;
     for (const auto& monitor : monitors_) {
         if (monitor->is_pending() && monitor->producer.has_consumers())
             is_complete &= call_logged(log_, [&] { monitor->capture(connection, root_, format_); });
     }
-    if (is_small)
-        add_region(region, reported);
     return is_complete;
 }
 
-void screen_capture_t::worker_t::add_region(xcb_xfixes_fetch_region_cookie_t request, const rect_t& known) {
+void screen_capture_t::worker_t::add_region(xcb_xfixes_fetch_region_cookie_t request) {
     const answer_t<xcb_xfixes_fetch_region_reply_t> region(
         xcb_xfixes_fetch_region_reply(connection_.get(), request, nullptr));
     if (!region) {
@@ -415,11 +428,8 @@ void screen_capture_t::worker_t::add_region(xcb_xfixes_fetch_region_cookie_t req
         return;
     }
     for (const xcb_rectangle_t& found : std::span(xcb_xfixes_fetch_region_rectangles(region.get()),
-                                                  xcb_xfixes_fetch_region_rectangles_length(region.get()))) {
-        const rect_t rect(point_t{found.x, found.y}, extent_t{found.width, found.height});
-        if (!known.contains_rect(rect))
-            add_damage(rect);
-    }
+                                                  xcb_xfixes_fetch_region_rectangles_length(region.get())))
+        add_damage({point_t{found.x, found.y}, extent_t{found.width, found.height}});
 }
 
 // Also for monitors whose readers want no frames now: the server forgets what it has told.

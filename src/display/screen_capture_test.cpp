@@ -10,6 +10,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/XTest.h>
 
 namespace app {
 namespace {
@@ -55,6 +56,19 @@ public:
         XMoveWindow(display_, window, to.x, to.y);
         XFlush(display_);
     }
+    void take_keys(Window window) {
+        XSelectInput(display_, window, KeyPressMask);
+        XSetInputFocus(display_, window, RevertToPointerRoot, CurrentTime);
+        XSync(display_, False);
+    }
+    int draw_typed() { // a letter for each key that has come; how many there are
+        XSync(display_, False);
+        for (XEvent event; XCheckTypedEvent(display_, KeyPress, &event); ++typed_) {
+            const point_t place = {typed_ % 30 * 9, typed_ / 30 % 12 * 16};
+            fill(event.xkey.window, {place, extent_t{8, 12}}, event.xkey.keycode * 0x10305);
+        }
+        return typed_;
+    }
 
     Window root() const { return DefaultRootWindow(display_); }
     surface_t screen(const rect_t& rect) const {
@@ -75,6 +89,7 @@ public:
 private:
     Display* const display_;
     const GC context_;
+    int typed_ = 0;
 };
 
 int64_t wake_ups(const std::string& thread) { // of this process's thread with that name
@@ -129,12 +144,12 @@ TEST(screen_capture, leaves_nothing_behind_when_it_or_the_server_is_killed) {
     test_desktop_t desktop({640, 480});
     const auto capture_at_full_speed = [&] {
         log_set_file_path(desktop.path("log").c_str());
+        painter_t painter; // first: once there are pictures, the server may go
+        const Window window = painter.add_window({100, 100, 300, 200});
         x_dispatcher_t x11;
         screen_t screen(x11);
         screen_capture_t capture(screen);
         const test_reader_t reader(capture, "");
-        painter_t painter;
-        const Window window = painter.add_window({100, 100, 300, 200});
         for (uint32_t color = 1;; ++color)
             painter.fill(window, {0, 0, 300, 200}, color);
         return 0;
@@ -171,8 +186,10 @@ TEST(screen_capture, readers_have_the_whole_truth_whenever_the_screen_rests) {
     std::vector<Window> windows;
     for (int i = 0; i < 4; ++i)
         windows.push_back(painter.add_window({point_t{below(1200), below(400)}, size}));
+    painter.take_keys(windows[0]);
     std::list<test_reader_t> readers;
-    int64_t slowest = 0;
+    int played = 0;
+    uint64_t slowest_ms = 0;
 
     for (int round = 0; round < 12; ++round) {
         if (round % 5 == 3) {
@@ -199,11 +216,16 @@ TEST(screen_capture, readers_have_the_whole_truth_whenever_the_screen_rests) {
             case 1:
                 painter.scroll(window, size, 1 + below(30));
                 break;
-            case 2: // what input does there: answers to it bring events along
+            case 2: // answers to what input does there bring events along
+                ++played;
                 x11.send([&] {
                     XWarpPointer(x11.display(), None, x11.root_window(), 0, 0, 0, 0, below(1400), below(600));
+                    const KeyCode key = XKeysymToKeycode(x11.display(), 'a' + below(26));
+                    XTestFakeKeyEvent(x11.display(), key, True, CurrentTime);
+                    XTestFakeKeyEvent(x11.display(), key, False, CurrentTime);
                     XSync(x11.display(), False);
                 });
+                painter.draw_typed();
                 break;
             case 3:
                 std::this_thread::sleep_for(std::chrono::milliseconds(below(20)));
@@ -213,7 +235,7 @@ TEST(screen_capture, readers_have_the_whole_truth_whenever_the_screen_rests) {
             }
         }
         painter.screen(rect_t(extent_t{1, 1})); // returns when all is drawn
-        stopwatch_t rest;
+        const uint64_t stopped_ms = monotonic_ms();
         for (const test_reader_t& reader : readers) {
             ASSERT_TRUE(eventually([&] {
                 const screen_layout_t layout = screen.layout();
@@ -221,10 +243,11 @@ TEST(screen_capture, readers_have_the_whole_truth_whenever_the_screen_rests) {
                 return monitor ? reader.sees(painter.screen(monitor->rect)) : !reader.is_live();
             })) << "in round "
                 << round;
+            slowest_ms = std::max(slowest_ms, std::max(reader.arrived_ms(), stopped_ms) - stopped_ms);
         }
-        slowest = std::max(slowest, rest.elapsed());
     }
-    RecordProperty("slowest_us", std::to_string(slowest));
+    EXPECT_EQ(painter.draw_typed(), played);
+    RecordProperty("slowest_ms", std::to_string(slowest_ms));
 }
 
 } // namespace

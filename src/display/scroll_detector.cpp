@@ -10,19 +10,7 @@ namespace app {
 
 namespace {
 
-constexpr int32_t pattern_size = 64;
-constexpr int32_t half_pattern = pattern_size / 2;
 constexpr uint64_t follow_ms = 250; // a movement that pauses for longer has ended
-
-// A row's hash is a polynomial over its pixels, that of a square the same one over its rows. So a window one
-// pixel further costs two multiplications, whatever its size.
-constexpr uint32_t factor = 37;
-constexpr uint32_t leaving_factor = [] {
-    uint32_t power = 1;
-    for (int32_t i = 0; i < pattern_size; ++i)
-        power *= factor;
-    return 0 - power;
-}();
 
 uint32_t pixel_at(const uint8_t* row, int32_t x) {
     uint32_t pixel = 0;
@@ -30,18 +18,13 @@ uint32_t pixel_at(const uint8_t* row, int32_t x) {
     return pixel & color_bits;
 }
 
-uint32_t row_hash(const uint8_t* row, int32_t left) {
-    uint32_t hash = 0;
-    for (int32_t x = left; x < left + pattern_size; ++x)
-        hash = hash * factor + pixel_at(row, x);
-    return hash;
-}
-
 // Whether a pattern can have moved at all. A typed line is too low for it, and must cost next to nothing.
-bool is_large(const block_map_t& changed) {
-    constexpr uint32_t blocks = pattern_size / block_size;
+bool is_large(const block_map_t& changed, int32_t pattern_size) {
+    const auto blocks = static_cast<uint32_t>(pattern_size / block_size);
     uint32_t top = changed.rows(), bottom = 0, left = changed.columns(), right = 0;
     for (uint32_t y = 0; y < changed.rows(); ++y) {
+        if (!changed.is_row_marked(y))
+            continue;
         const uint8_t* row = changed.row(y);
         for (uint32_t x = 0; x < changed.columns(); ++x) {
             if (!row[x])
@@ -71,7 +54,7 @@ point_t scroll_detector_t::detect(const surface_t& previous, const surface_t& ne
     }
     is_following_ = false;
 
-    if (!is_large(changed))
+    if (!is_large(changed, pattern_size))
         return {};
     const std::span<const uint8_t> marks = changed.marks();
     const auto count = static_cast<uint32_t>(marks.size() - std::count(marks.begin(), marks.end(), 0));
@@ -106,20 +89,36 @@ point_t scroll_detector_t::detect(const surface_t& previous, const surface_t& ne
     return {};
 }
 
+// False where there is none, or nothing but background.
 bool scroll_detector_t::take_pattern(const surface_t& frame, point_t center) {
-    const point_t corner = center - point_t{half_pattern, half_pattern};
+    const point_t corner = center - point_t{pattern_size / 2, pattern_size / 2};
     if (!rect_t(frame.size()).contains_rect({corner, {pattern_size, pattern_size}}))
         return false;
     pattern_center_ = center;
-    pattern_hash_ = 0;
-    for (int32_t y = 0; y < pattern_size; ++y)
-        pattern_hash_ = pattern_hash_ * factor + row_hash(frame.row(corner.y + y), corner.x);
-    return true;
+    uint32_t background = 0; // the colour of most pixels, if one has so many: each other pixel takes a vote
+    int32_t votes = 0;
+    for (int32_t y = 0; y < pattern_size; ++y) {
+        const uint8_t* pixels = frame.row(corner.y + y);
+        for (int32_t x = 0; x < pattern_size; ++x) {
+            const uint32_t pixel = pattern_[y][x] = pixel_at(pixels, corner.x + x);
+            if (votes == 0)
+                background = pixel;
+            votes += pixel == background ? 1 : -1;
+        }
+    }
+    for (int32_t y = 0; y < pattern_size; ++y) {
+        const auto found = std::ranges::find_if(pattern_[y], [&](uint32_t p) { return p != background; });
+        if (found != pattern_[y].end()) {
+            landmark_ = {static_cast<int32_t>(found - pattern_[y].begin()), y};
+            return true;
+        }
+    }
+    return false;
 }
 
 std::optional<point_t> scroll_detector_t::follow_pattern(const surface_t& frame) {
     const point_t c = pattern_center_;
-    constexpr int32_t h = half_pattern;
+    constexpr int32_t h = pattern_size / 2;
     // Most pages scroll by lines. The narrow areas are quick to search, and reach further.
     const rect_t areas[] = {
         {c.x - h, c.y - 5 * h, c.x + h, c.y - h},
@@ -135,43 +134,42 @@ std::optional<point_t> scroll_detector_t::follow_pattern(const surface_t& frame)
     return std::nullopt;
 }
 
-// The center of the only square in the area with the pattern's hash. One that is there twice, such as a plain
-// background, tells nothing.
-std::optional<point_t> scroll_detector_t::find_pattern(const surface_t& frame, const rect_t& wanted_area) {
-    rect_t area;
-    if (!rect_intersect(wanted_area, rect_t(frame.size()), &area) || area.width() < pattern_size ||
-        area.height() < pattern_size)
-        return std::nullopt;
+bool scroll_detector_t::is_pattern_at(const surface_t& frame, point_t corner, uint32_t& compared_rows) const {
+    for (int32_t i = 0; i < pattern_size; ++i) { // first the landmark's row: others are more often alike
+        const int32_t y = (landmark_.y + i) % pattern_size;
+        const uint8_t* pixels = frame.row(corner.y + y);
+        uint32_t difference = 0;
+        for (int32_t x = 0; x < pattern_size; ++x)
+            difference |= pattern_[y][x] ^ pixel_at(pixels, corner.x + x);
+        ++compared_rows;
+        if (difference)
+            return false;
+    }
+    return true;
+}
 
-    // The hashes of every row's windows, and behind them those of the squares that end in the current row.
-    const auto places = static_cast<size_t>(area.width() - pattern_size + 1);
-    const auto rows = static_cast<size_t>(area.height());
-    window_hashes_.resize(std::max(window_hashes_.size(), places * (rows + 1)));
-    uint32_t* squares = window_hashes_.data() + places * rows;
-    std::fill_n(squares, places, 0);
+// The center of the only square in the area that looks like the pattern. One that is there twice tells
+// nothing.
+std::optional<point_t> scroll_detector_t::find_pattern(const surface_t& frame,
+                                                       const rect_t& wanted_area) const {
+    constexpr uint32_t most_rows = 16 * 1024; // stripes and dots look alike in many places
+    rect_t area;
+    if (!rect_intersect(wanted_area, rect_t(frame.size()), &area))
+        return std::nullopt;
+    const uint32_t landmark = pattern_[landmark_.y][landmark_.x];
+    uint32_t compared_rows = 0;
     std::optional<point_t> found;
-    for (size_t y = 0; y < rows; ++y) {
-        const uint8_t* pixels = frame.row(area.top + static_cast<int32_t>(y));
-        uint32_t* windows = window_hashes_.data() + places * y;
-        windows[0] = row_hash(pixels, area.left);
-        for (size_t x = 1; x < places; ++x) {
-            const int32_t leaving = area.left + static_cast<int32_t>(x) - 1;
-            windows[x] = windows[x - 1] * factor + pixel_at(pixels, leaving + pattern_size) +
-                         pixel_at(pixels, leaving) * leaving_factor;
-        }
-        const uint32_t* above = y >= pattern_size ? windows - places * pattern_size : nullptr;
-        for (size_t x = 0; x < places; ++x)
-            squares[x] = squares[x] * factor + windows[x] + (above ? above[x] * leaving_factor : 0);
-        if (y + 1 < pattern_size)
-            continue;
-        for (size_t x = 0; x < places; ++x) {
-            if (squares[x] != pattern_hash_)
+    for (int32_t y = area.top; y + pattern_size <= area.bottom; ++y) {
+        const uint8_t* pixels = frame.row(y + landmark_.y);
+        for (int32_t x = area.left; x + pattern_size <= area.right; ++x) {
+            if (pixel_at(pixels, x + landmark_.x) != landmark || !is_pattern_at(frame, {x, y}, compared_rows))
                 continue;
             if (found)
                 return std::nullopt;
-            found = {area.left + static_cast<int32_t>(x) + half_pattern,
-                     area.top + static_cast<int32_t>(y) + 1 - half_pattern};
+            found = {x + pattern_size / 2, y + pattern_size / 2};
         }
+        if (compared_rows > most_rows)
+            return std::nullopt;
     }
     return found;
 }

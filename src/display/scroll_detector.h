@@ -1,8 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "display/block_map.h"
 
@@ -20,15 +20,18 @@ public:
                    uint64_t now_ms);
 
 private:
+    static constexpr int32_t pattern_size = 64;
+
     bool take_pattern(const surface_t& frame, point_t center);
-    std::optional<point_t> find_pattern(const surface_t& frame, const rect_t& area);
+    bool is_pattern_at(const surface_t& frame, point_t corner, uint32_t& compared_rows) const;
+    std::optional<point_t> find_pattern(const surface_t& frame, const rect_t& area) const;
     std::optional<point_t> follow_pattern(const surface_t& frame); // its displacement
 
-    uint32_t pattern_hash_ = 0;
+    std::array<std::array<uint32_t, pattern_size>, pattern_size> pattern_; // colours, row by row
+    point_t landmark_; // a pixel of the pattern that isn't its background
     point_t pattern_center_;
     bool is_following_ = false;
     uint64_t last_moved_ms_ = 0;
-    std::vector<uint32_t> window_hashes_;
 };
 
 } // namespace app

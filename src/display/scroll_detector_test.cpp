@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "display/block_hash_map.h"
 #include "display/test_pictures.h"
 
 namespace app {
@@ -13,8 +12,6 @@ constexpr extent_t size = {640, 480};
 // A window whose content moves while the rest stands still.
 class scrolled_screen_t {
 public:
-    scrolled_screen_t() { hashes_.update(screen_); }
-
     // What the detector says of the next frame.
     point_t scroll(point_t by, uint64_t now_ms) {
         const surface_t last = screen_;
@@ -25,7 +22,7 @@ public:
         draw_noise(screen_, window, random_);
         kept.offset_point(-by);
         screen_.copy_rect(last, kept, kept.top_left() + by);
-        return detector_.detect(last, screen_, hashes_.update(screen_), now_ms);
+        return detector_.detect(last, screen_, changed_blocks(last, screen_), now_ms);
     }
 
 private:
@@ -33,7 +30,6 @@ private:
 
     std::mt19937 random_{7};
     surface_t screen_ = noise_surface(size);
-    block_hash_map_t hashes_;
     scroll_detector_t detector_;
 };
 
@@ -53,6 +49,28 @@ TEST(scroll_detector, follows_a_page_that_pauses_and_turns) {
     EXPECT_EQ(screen.scroll({0, 0}, 1060), point_t());
     EXPECT_EQ(screen.scroll({0, 70}, 1200), (point_t{0, 70}));
     EXPECT_EQ(screen.scroll({10, 0}, 9000), (point_t{10, 0}));
+}
+
+// Most of a text's pixels look alike, and so do many of its places.
+TEST(scroll_detector, follows_thin_writing_on_a_plain_page) {
+    const auto page_from = [](int32_t first_line) {
+        surface_t page(size, pixel_format_t::x8r8g8b8);
+        std::memset(page.row(0), 255, static_cast<size_t>(page.stride()) * size.height);
+        for (int32_t line = 0; line < size.height / 16; ++line) {
+            std::minstd_rand random(static_cast<uint32_t>(first_line + line + 1));
+            for (int32_t x = 0; x < size.width; x += 1 + static_cast<int32_t>(random() % 12)) {
+                for (uint32_t y = 2 + random() % 4, end = y + random() % 8; y < end; ++y)
+                    std::memset(page.pixel(x, line * 16 + static_cast<int32_t>(y)), 0, 4);
+            }
+        }
+        return page;
+    };
+    for (const int32_t lines : {1, 3, -5}) {
+        const surface_t last = page_from(100);
+        const surface_t next = page_from(100 + lines);
+        EXPECT_EQ(scroll_detector_t().detect(last, next, changed_blocks(last, next), 1000),
+                  (point_t{0, -16 * lines}));
+    }
 }
 
 TEST(scroll_detector, tells_nothing_of_still_plain_or_small_pictures) {

@@ -40,25 +40,43 @@ shm_image_t::~shm_image_t() {
     xcb_shm_detach(connection_, segment_);
 }
 
-void shm_image_t::request(xcb_window_t window, point_t corner, const rect_t& part) {
+void shm_image_t::request(xcb_window_t window, const rect_t& area, uint32_t offset) {
     requests_.push_back(xcb_shm_get_image(connection_,
                                           window,
-                                          static_cast<int16_t>(corner.x + part.left),
-                                          static_cast<int16_t>(corner.y + part.top),
-                                          static_cast<uint16_t>(part.width()),
-                                          static_cast<uint16_t>(part.height()),
+                                          static_cast<int16_t>(area.left),
+                                          static_cast<int16_t>(area.top),
+                                          static_cast<uint16_t>(area.width()),
+                                          static_cast<uint16_t>(area.height()),
                                           ~0u,
                                           XCB_IMAGE_FORMAT_Z_PIXMAP,
                                           segment_,
-                                          static_cast<uint32_t>(surface_.row(part.top) - surface_.row(0))));
+                                          offset));
 }
 
-surface_t shm_image_t::packed(const rect_t& part) {
+void shm_image_t::request(xcb_window_t window, point_t corner, const rect_t& part) {
+    rect_t area = part;
+    area.offset_point(corner);
+    request(window, area, static_cast<uint32_t>(surface_.row(part.top) - surface_.row(0)));
+}
+
+surface_t shm_image_t::request_packed(xcb_window_t window, point_t corner, const rect_t& part) {
     const auto stride = static_cast<int32_t>(part.width() * bytes_per_pixel(surface_.format()));
-    return {part.extent(), surface_.format(), stride, surface_.row(part.top), nullptr};
+    const uint32_t length = static_cast<uint32_t>(stride) * static_cast<uint32_t>(part.height());
+    const uint32_t size = static_cast<uint32_t>(surface_.stride()) * static_cast<uint32_t>(surface_.height());
+    if (length > size)
+        throw invalid_argument_exception_t("part");
+    if (packed_end_ > size - length) // behind requests that failed, for which nobody waits any more
+        packed_end_ = 0;
+    rect_t area = part;
+    area.offset_point(corner);
+    request(window, area, packed_end_);
+    uint8_t* const pixels = surface_.row(0) + packed_end_;
+    packed_end_ += length;
+    return {part.extent(), surface_.format(), stride, pixels, nullptr};
 }
 
 void shm_image_t::wait() {
+    packed_end_ = 0;
     bool is_complete = true;
     for (const auto& request : std::exchange(requests_, {})) {
         xcb_generic_error_t* error = nullptr;

@@ -23,19 +23,24 @@ public:
     const surface_t& surface() const { return surface_; }
     surface_t& surface() { return surface_; }
 
-    // Has the server write a part of a window, which shows the picture from `corner` on. Its rows follow each
-    // other without a gap, from the start of the part's first row: one as wide as the picture is where it
-    // belongs.
+    // Has the server write a part of a window, which shows the picture from `corner` on, to its place. The
+    // part is as wide as the picture: the server leaves no gap between rows.
     void request(xcb_window_t window, point_t corner, const rect_t& part);
-    surface_t packed(const rect_t& part); // as it was written; valid as long as the image
+    // The same for any part, whose pixels are the result. Only for an image that is used for nothing else,
+    // and until the first such request after the next wait. All of them together have room in the picture's
+    // half.
+    surface_t request_packed(xcb_window_t window, point_t corner, const rect_t& part);
     // Returns when all parts are there. Raises x11_exception_t when the server refuses one, as when the
     // window has become smaller.
     void wait();
 
 private:
+    void request(xcb_window_t window, const rect_t& area, uint32_t offset);
+
     xcb_connection_t* const connection_;
     surface_t surface_;
     uint32_t segment_ = 0;
+    uint32_t packed_end_ = 0; // memory that was used before is quicker than any other
     std::vector<xcb_shm_get_image_cookie_t> requests_;
 };
 

@@ -62,6 +62,8 @@ void surface_t::copy_rect(const surface_t& from, const rect_t& rect, point_t to)
 void surface_t::copy_blocks(const surface_t& from, const block_map_t& blocks) {
     const auto columns = static_cast<int32_t>(blocks.columns());
     for (int32_t y = 0; y < static_cast<int32_t>(blocks.rows()); ++y) {
+        if (!blocks.is_row_marked(static_cast<uint32_t>(y)))
+            continue;
         const uint8_t* marks = blocks.row(static_cast<uint32_t>(y));
         for (int32_t x = 0; x < columns; ++x) {
             const int32_t first = x;

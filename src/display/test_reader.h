@@ -7,6 +7,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/system/clocks.h"
 #include "base/threads/event.h"
 #include "base/threads/test_support.h"
 #include "display/screen_capture.h"
@@ -20,8 +21,10 @@ namespace app {
 class test_reader_t {
 public:
     test_reader_t(screen_capture_t& capture, const string_t& monitor, int most_delay_ms = 0)
-        : most_delay_ms_(most_delay_ms),
-          consumer_(capture.create_consumer(monitor, [this] { news_.signal(); })) {
+        : most_delay_ms_(most_delay_ms), consumer_(capture.create_consumer(monitor, [this] {
+              arrived_ms_ = monotonic_ms();
+              news_.signal();
+          })) {
         if (!consumer_)
             return;
         name_ = consumer_->name();
@@ -37,6 +40,7 @@ public:
     bool is_live() const { return consumer_ && consumer_->is_live(); }
     const string_t& name() const { return name_; }
     int frames() const { return frames_; }
+    uint64_t arrived_ms() const { return arrived_ms_; } // the newest frame, whether or not it was looked at
     bool sees(const surface_t& screen) const {
         const std::lock_guard guard(mutex_);
         return equal_pixels(picture_, screen);
@@ -61,6 +65,7 @@ private:
 
     const int most_delay_ms_;
     event_t news_;
+    std::atomic<uint64_t> arrived_ms_ = 0;
     const std::unique_ptr<frame_consumer_t> consumer_;
     string_t name_;
     std::atomic<bool> is_ending_ = false;
