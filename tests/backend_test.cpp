@@ -1,17 +1,25 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include <algorithm>
-#include <csignal>
+#include <deque>
+#include <sstream>
 
-#include "input/key_codes.h"
+#include "actor/test_run.h"
+#include "desktop/test_bus.h"
+#include "input/test_devices.h"
+#include "link/test_node.h"
 #include "test_viewer.h"
 
-// The computer that is seen, behind a real service, with a desktop. The user there is that of
+// The computer that is seen, behind a real service, with a desktop and its devices. The user there is that of
 // host_program.cpp: he lets everybody in.
 namespace app {
 namespace {
 
+using enum permission_id_t;
+
 constexpr uint32_t anna = test_machine_t::anna;
+constexpr int key_a = 38, key_b = 56; // as X counts them
 
 // The machine gets a desktop of the test as its display.
 void put_in_front(const test_machine_t& machine, const test_desktop_t& desktop) {
@@ -20,25 +28,167 @@ void put_in_front(const test_machine_t& machine, const test_desktop_t& desktop) 
     std::filesystem::create_hard_link(socket, machine.file(socket));
 }
 
+// A login manager, which only notes in /tmp/locked that it should lock the screen, and in /tmp/bus its bus.
+void run_login_manager(const std::string& display) {
+    const test_bus_t bus;
+    const test_service_t logind(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
+    logind.add("/org/freedesktop/login1/session/_1",
+               "org.freedesktop.login1.Session",
+               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 1001, objectpath '/x')>, 'Name': "
+               "<'anna'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm-password'>, "
+               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'user'>, 'Display': <'" +
+                   display + "'>}",
+               "[('Lock', '', '', \"open('/tmp/locked', 'w')\")]");
+    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
+    pause();
+}
+
+// A service of anna's, with a window: without one it would end when nobody has called for ten seconds.
+struct service_t {
+    service_t(const test_machine_t& machine, const char* program, std::vector<std::string> environment)
+        : service(machine.start({.arguments = {program, "--local-service"},
+                                 .environment = std::move(environment),
+                                 .user_id = anna})) {
+        EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
+        window.emplace(machine.start(
+            {.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/tmp/window"}, .user_id = anna}));
+        EXPECT_TRUE(eventually([&] { return read_file(machine.file("/tmp/window")) != ""; }));
+    }
+    child_process_t service;
+    std::optional<child_process_t> window;
+};
+
 struct host_t {
     host_t() {
         put_in_front(machine, desktop);
-        machine.output("mkdir ~/.kelvane; echo kl.security.interactive_access=0 >~/.kelvane/system.conf",
+        machine.output("mkfifo -m 666 /tmp/orders; mkdir ~/.kelvane; "
+                       "echo kl.security.interactive_access=0 >~/.kelvane/system.conf",
                        anna);
-        service.emplace(machine.start({.arguments = {HOST_PROGRAM, "--local-service"},
-                                       .environment = {"DISPLAY=" + desktop.display()},
-                                       .user_id = anna}));
-        EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
+        std::string bus;
+        EXPECT_TRUE(eventually([&] { return (bus = read_file(machine.file("/tmp/bus"))) != ""; }));
+        service.emplace(machine,
+                        HOST_PROGRAM,
+                        std::vector{"DISPLAY=" + desktop.display(), "DBUS_SYSTEM_BUS_ADDRESS=" + bus});
     }
     std::string notes() const { return read_file(machine.file("/tmp/host")); }
+    // The user decides.
+    void order(const std::string& address, const std::string& order) const {
+        machine.output("echo " + address + " " + order + " >/tmp/orders");
+    }
+    void set(const std::string& address, permission_id_t permission, bool is_allowed) const {
+        order(address,
+              (is_allowed ? "allow " : "forbid ") + std::to_string(static_cast<uint32_t>(permission)));
+    }
+
     bool is_dark() const {
         return desktop.run({"xrandr", "--verbose"}).find("Brightness: 0") != std::string::npos;
     }
+    bool has_keyboard() const { // that of the local user
+        constexpr int own_key = 53;
+        keyboard.key(own_key, true);
+        const bool works = std::ranges::count(keys_down(desktop), own_key) > 0;
+        keyboard.key(own_key, false);
+        return works;
+    }
+    bool is_free() const { return !is_dark() && has_keyboard(); }
+    bool is_held(int key) const { return std::ranges::count(keys_down(desktop), key) > 0; }
+    bool is_locked() const { return access(machine.file("/tmp/locked").c_str(), F_OK) == 0; }
     bool has_backend() const { return machine.output("pgrep -f -- '[-]-backend'") != ""; }
 
-    test_desktop_t desktop{{800, 600}, test_desktop_t::server_t::monitors};
+    test_desktop_t desktop{{800, 600}, test_desktop_t::server_t::devices};
+    const real_device_t keyboard{desktop, "keyboard"};
     test_machine_t machine;
-    std::optional<child_process_t> service;
+    const child_process_t login_manager = machine.run([this] { run_login_manager(desktop.display()); });
+    std::optional<service_t> service;
+};
+
+// Somebody at another computer who sees the host, and does what the test says.
+class viewer_t {
+public:
+    viewer_t(const host_t& host, const std::string& network, const test_desktop_t& desktop)
+        : address(network + ".1") {
+        put_in_front(machine, desktop);
+        test_machine_t::join(machine, address, host.machine, network + ".2");
+        service_.emplace(machine, PROGRAM, std::vector{"DISPLAY=" + desktop.display()});
+        int ends[2];
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
+        orders_.reset(ends[0]);
+        process_.emplace(machine.run([&] {
+            become(anna, "anna", desktop.display());
+            obey(ends[1], network + ".2");
+        }));
+        close(ends[1]);
+        if (const std::string state = answer(); state != "is in")
+            throw std::runtime_error("The viewer doesn't get in: " + state);
+    }
+
+    void want(permission_id_t permission, bool on = true) const {
+        say("want " + std::to_string(static_cast<uint32_t>(permission)) + (on ? " 1" : " 0"));
+    }
+    void press(char key) const { say(std::string("press ") + key); } // and holds it
+    std::string say(const std::string& order) const {                // and what he answers
+        EXPECT_EQ(send(orders_.fd(), order.data(), order.size(), MSG_NOSIGNAL),
+                  static_cast<ssize_t>(order.size()));
+        return answer();
+    }
+    // As his window shows it: "active", "allowed", or "".
+    std::string state(permission_id_t permission) const {
+        return say("state " + std::to_string(static_cast<uint32_t>(permission)));
+    }
+    bool has_heard(const std::string& text) const {
+        return eventually([&] { return say("heard").find(text) != std::string::npos; });
+    }
+    void kill() { process_->kill(); }
+
+    test_machine_t machine;
+    const std::string address;
+
+private:
+    static void obey(int orders, const std::string& host) {
+        test_frontend_t frontend;
+        test_view_t view;
+        auto session = frontend.call(view, {.address = host.c_str(), .password = ""});
+        std::string answer = view.has_heard("state 4", 60000) ? "is in" : view.heard();
+        char bytes[1000];
+        for (ssize_t size = 0; send(orders, answer.data(), answer.size(), MSG_NOSIGNAL) >= 0 &&
+                               (size = read(orders, bytes, sizeof(bytes))) > 0;) {
+            std::istringstream words(std::string(bytes, static_cast<size_t>(size)));
+            std::string verb;
+            words >> verb;
+            answer = "yes";
+            frontend.on_ui([&] {
+                uint32_t permission = 0;
+                bool is_on = false;
+                char key = 0;
+                if (verb == "want" && words >> permission >> is_on) {
+                    session->request_permission(permission_id_t{permission}, is_on);
+                } else if (verb == "press" && words >> key) {
+                    session->send_pointer({.place = {400, 300}, .buttons = peer::pointer_t::left_down});
+                    session->send_key(key_events(std::string(1, key)).front());
+                } else if (verb == "restart") {
+                    session->restart_remote(false);
+                } else if (verb == "switch") {
+                    session->switch_sides();
+                } else if (verb == "state" && words >> permission) {
+                    const auto state = session->permission_state(permission_id_t{permission});
+                    answer = state.is_active() ? "active" : state.is_allowed() ? "allowed" : "forbidden";
+                } else if (verb == "heard") {
+                    answer = view.heard();
+                }
+            });
+        }
+        frontend.end(session);
+    }
+    std::string answer() const {
+        char bytes[10000];
+        const ssize_t size = read(orders_.fd(), bytes, sizeof(bytes));
+        return {bytes, static_cast<size_t>(std::max<ssize_t>(size, 0))};
+    }
+
+    std::optional<service_t> service_;
+    fd_handle_t orders_;
+    std::optional<child_process_t> process_;
 };
 
 class backend : public testing::Test {
@@ -49,38 +199,120 @@ protected:
     }
 };
 
-// Somebody works there in private, until the test ends him.
-child_process_t work_in_private(const test_machine_t& machine, const std::string& display) {
-    return machine.run([&] {
-        become(anna, "anna", display);
-        log_set_file_path("/tmp/viewer.trace");
-        test_frontend_t frontend;
-        test_view_t view;
-        auto session = frontend.call(view, {.address = "10.0.0.2", .password = ""});
-        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
-        frontend.on_ui([&] {
-            session->request_permission(permission_id_t::block_input, true);
-            session->request_permission(permission_id_t::privacy_feature, true);
-        });
-        for (;;)
-            pause();
+// A viewer holds it, as soon as the local user has rested for two seconds.
+bool hold(const viewer_t& viewer, char key, const host_t& host) {
+    return eventually([&] {
+        viewer.press(key);
+        return host.is_held(key == 'a' ? key_a : key_b);
     });
+}
+
+// Two viewers use the same desktop. Whatever the first one loses in the midst of its use ends at once, and he
+// hears of it; the other goes on.
+TEST_F(backend, takes_back_whatever_is_in_use) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    viewer_t first(host, "10.0.0", own_desktop), second(host, "10.0.1", own_desktop);
+    for (const permission_id_t permission :
+         {block_input, privacy_feature, lock_desk, permission_id_t::restart})
+        host.set(second.address, permission, false);
+    EXPECT_TRUE(hold(second, 'b', host));
+
+    const struct {
+        permission_id_t permission;
+        callable_t<void()> use;
+        callable_t<bool()> is_used;
+    } cases[] = {
+        {input, [&] { EXPECT_TRUE(hold(first, 'a', host)); }, [&] { return host.is_held(key_a); }},
+        {block_input, [&] { first.want(block_input); }, [&] { return !host.has_keyboard(); }},
+        {privacy_feature,
+         [&] { first.want(privacy_feature); },
+         [&] { return host.is_dark() && !host.has_keyboard(); }},
+        {lock_desk, [&] { first.want(lock_desk); }, [&] { return first.state(lock_desk) == "active"; }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(static_cast<uint32_t>(c.permission));
+        c.use();
+        EXPECT_TRUE(eventually([&] { return c.is_used() && first.state(c.permission) == "active"; }));
+        host.set(first.address, c.permission, false);
+        EXPECT_TRUE(eventually([&] { return !c.is_used() && first.state(c.permission) == "forbidden"; }));
+        EXPECT_TRUE(host.is_free());
+        EXPECT_TRUE(host.is_held(key_b));
+        host.set(first.address, c.permission, true);
+        EXPECT_TRUE(eventually([&] { return first.state(c.permission) != "forbidden"; }));
+    }
+    second.say("restart");
+    EXPECT_TRUE(second.has_heard("event 9")) << second.say("heard"); // not allowed
+
+    // Who is gone leaves nothing behind, and the other one goes on.
+    EXPECT_TRUE(hold(first, 'a', host));
+    first.want(block_input);
+    first.want(privacy_feature);
+    EXPECT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); }));
+    host.order(second.address, "end");
+    EXPECT_TRUE(second.has_heard("state 6 tramix_user_close")) << second.say("heard");
+    EXPECT_TRUE(eventually([&] { return !host.is_held(key_b); }));
+    EXPECT_TRUE(host.is_dark() && host.is_held(key_a));
+    EXPECT_FALSE(host.is_locked());
+    first.want(lock_desk);
+    EXPECT_TRUE(eventually([&] { return first.state(lock_desk) == "active"; }));
+    first.kill();
+    EXPECT_TRUE(eventually([&] { return host.is_free() && !host.is_held(key_a) && host.is_locked(); }));
+    EXPECT_TRUE(eventually([&] { return !host.has_backend(); })) << host.notes();
 }
 
 TEST_F(backend, gives_the_desktop_back_when_it_is_killed) {
     const host_t host;
     const test_desktop_t own_desktop;
-    const test_machine_t viewer;
-    put_in_front(viewer, own_desktop);
-    test_machine_t::join(viewer, "10.0.0.1", host.machine, "10.0.0.2");
-    const child_process_t service =
-        viewer.start({.arguments = {PROGRAM, "--local-service"}, .user_id = anna});
-    ASSERT_TRUE(eventually([&] { return viewer.output("ss -Hltn 'sport = 7070'") != ""; }));
-    std::optional<child_process_t> frontend(work_in_private(viewer, own_desktop.display()));
-    ASSERT_TRUE(eventually([&] { return host.is_dark(); })) << host.notes();
+    viewer_t viewer(host, "10.0.0", own_desktop);
+    EXPECT_TRUE(hold(viewer, 'a', host));
+    viewer.want(block_input);
+    viewer.want(privacy_feature);
+    ASSERT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); })) << host.notes();
     host.machine.output("pkill -KILL -f -- '[-]-backend'");
-    frontend->kill();
-    EXPECT_TRUE(eventually([&] { return !host.is_dark() && !host.has_backend(); })) << host.notes();
+    viewer.kill();
+    EXPECT_TRUE(eventually([&] { return host.is_free() && !host.has_backend(); })) << host.notes();
+    EXPECT_TRUE(eventually([&] { return !host.is_held(key_a); }));
+}
+
+// Now the user of the host is the viewer, and works at his own desktop.
+TEST_F(backend, gives_the_desktop_back_when_the_sides_are_switched) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    viewer_t viewer(host, "10.0.0", own_desktop);
+    EXPECT_TRUE(hold(viewer, 'a', host));
+    viewer.want(privacy_feature);
+    ASSERT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); })) << host.notes();
+    viewer.say("switch");
+    EXPECT_TRUE(viewer.has_heard("close")) << viewer.say("heard");
+    EXPECT_TRUE(eventually([&] { return host.is_free() && !host.is_held(key_a); }));
+    EXPECT_TRUE(eventually([&] { return viewer.machine.output("pgrep -f -- '[-]-backend'") != ""; }));
+}
+
+// Calls as often as it can, never says a word, and hangs up late.
+void call_in_vain(const char* host) {
+    fiber::run_in_fiber([&] {
+        vorlix::test_node_t stranger;
+        std::deque<vorlix::connection_ptr_t> calls;
+        for (uint32_t count = 0;; ++count) {
+            calls.push_back(vorlix::call(stranger.node, vorlix::endpoint_t(host)));
+            (void)vorlix::wait_for_connection(*calls.back());
+            if (count == 300)
+                write_file("/tmp/calls", "");
+            if (calls.size() > 300)
+                calls.pop_front();
+        }
+    });
+}
+
+TEST_F(backend, has_room_for_a_viewer_whoever_else_calls) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    const test_machine_t stranger;
+    test_machine_t::join(stranger, "10.0.1.1", host.machine, "10.0.1.2");
+    const child_process_t caller = stranger.run([] { call_in_vain("10.0.1.2:7070"); });
+    ASSERT_TRUE(eventually([&] { return access(stranger.file("/tmp/calls").c_str(), F_OK) == 0; }));
+    const viewer_t viewer(host, "10.0.0", own_desktop);
 }
 
 } // namespace

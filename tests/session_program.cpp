@@ -82,7 +82,7 @@ int run_frontend(const process_start_t& start, const role_t& role) {
     link.add_handler(record_handler<local::session_forward_t>([](const auto&) {}));
     session.start();
     ipc::session_request_t request;
-    request.address = start.arguments.connect_endpoint;
+    request.address = vorlix::endpoint_t(start.arguments.connect_address);
     request.name = "Anna";
     request.channel_mask = 61;
     link.send(request);

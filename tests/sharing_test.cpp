@@ -1,122 +1,82 @@
 #include <gtest/gtest.h>
 
-#include "base/test_desktop.h"
-#include "net/test_network.h"
+#include <thread>
+
+#include "test_people.h"
 
 // Two people at two computers, with nothing but their screens, keyboards and pointers.
 namespace app {
 namespace {
 
-using vorlix::test_machine_t;
+using sharing = people_test_t;
 
 constexpr uint32_t anna = test_machine_t::anna;
-
-// A desktop whose folder the machine's programs see, too.
-test_desktop_t desktop_of(const test_machine_t& machine) {
-    struct folder_t {
-        explicit folder_t(const std::string& path) { setenv("TMPDIR", path.c_str(), 1); }
-        ~folder_t() { unsetenv("TMPDIR"); }
-    };
-    const folder_t folder(machine.file("/tmp"));
-    return test_desktop_t({1024, 768});
-}
-
-// A computer, and the person in front of it.
-class person_t {
-public:
-    person_t() {
-        const std::string socket = "/tmp/.X11-unix/X" + desktop.display().substr(1);
-        machine.output("mkdir -m 1777 /tmp/.X11-unix", anna);
-        std::filesystem::create_hard_link(socket, machine.file(socket));
-        desktop.start_window_manager();
-    }
-    child_process_t start(std::vector<std::string> arguments) const {
-        const std::string folder = std::filesystem::path(desktop.path("")).parent_path().filename();
-        return machine.start({.arguments = std::move(arguments),
-                              .environment = {"DISPLAY=" + desktop.display(), "WINDOW_TEXTS=/tmp/" + folder},
-                              .user_id = anna,
-                              .output = machine.file("/tmp/output")});
-    }
-    void open_window() {
-        window_.emplace(start({PROGRAM}));
-        desktop.wait_for("Remote Device");
-    }
-    void call(const std::string& address) {
-        desktop.type(address);
-        desktop.press("Return");
-    }
-    // The window in which he decides is an icon since he has accepted, which he clicks.
-    void turn_to_callers() {
-        const std::string own = machine.output("pgrep -f -- '[-]-backend' | tr -d '\\n'");
-        EXPECT_TRUE(eventually([&] {
-            desktop.run(
-                {"xdotool", "search", "--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
-            return desktop.shows("Disconnect");
-        }));
-    }
-    bool has_backend() const { return machine.output("pgrep -f -- '[-]-backend'") != ""; }
-    std::string trace() const { return machine.output("cat /home/anna/.kelvane/*.trace /tmp/output"); }
-
-    test_machine_t machine;
-    test_desktop_t desktop = desktop_of(machine);
-
-private:
-    std::optional<child_process_t> window_;
-};
-
-class sharing : public testing::Test {
-protected:
-    void SetUp() override {
-        if (getuid() != 0)
-            GTEST_SKIP() << "needs root";
-    }
-};
+constexpr char control[] = "Allow to take control";
 
 TEST_F(sharing, lets_two_people_write_one_text) {
     person_t viewer, host;
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
     viewer.open_window();
     host.open_window();
-    const child_process_t paper =
-        host.start({"xterm", "-T", "paper", "-geometry", "40x8-0-0", "-e", "cat >/tmp/text"});
-    const point_t on_paper = host.desktop.wait_for_window("paper").center();
-    const auto has_text = [&](const std::string& text) {
-        return eventually([&] { return host.machine.output("cat /tmp/text") == text; });
-    };
+    host.open_paper();
 
-    viewer.call(host.desktop.wait_for("10.0.0.2").text); // as the host's window says
+    // The host sees who calls, and only lets him look.
+    const std::string address = host.own_address();
+    const std::string before = host.traces() + viewer.traces();
+    viewer.call(address);
     host.desktop.wait_for("(10.0.0.1)");
+    host.desktop.click(control);
     host.desktop.click("Accept");
-    viewer.desktop.wait_for("Privacy mode on remote screen deactivated");
-    host.desktop.run({"xdotool", "search", "--name", "^paper$", "windowactivate"});
-    host.desktop.click(on_paper);
-    host.desktop.type("Dear Ben,\n");
-    EXPECT_TRUE(has_text("Dear Ben,\n"));
-    viewer.desktop.type("how are you?");
-    viewer.desktop.press("Return");
-    EXPECT_TRUE(has_text("Dear Ben,\nhow are you?\n")) << host.machine.output("cat /tmp/text");
+    viewer.wait_until_in();
+    host.turn_to("paper");
+    viewer.write("lost\n");
+    viewer.look_at("Permissions", "Transmit hotkeys");
 
-    // A picture of it is kept, and the whole screen used for it.
-    viewer.desktop.click("Actions");
-    viewer.desktop.click("Take screenshot");
-    EXPECT_TRUE(eventually(
-        [&] { return viewer.machine.output("find ~ -name 'Kelvane *.png' -size +1k", anna) != ""; }));
-    for (const bool is_full : {true, false}) {
-        viewer.desktop.click("Display settings");
-        viewer.desktop.click("Fullscreen mode");
-        viewer.desktop.move({500, 400});
-        viewer.desktop.move({510, 410});
-        EXPECT_TRUE(eventually([&] { return viewer.desktop.shows("Actions") != is_full; }));
-        viewer.desktop.move({500, 0});
-    }
+    // Then he may help.
+    host.turn_to_callers();
+    host.desktop.click(control);
+    EXPECT_TRUE(viewer.leads(host));
+    host.turn_to("paper");
+    host.write("Dear Ben,\n");
+    EXPECT_TRUE(host.has_text("Dear Ben,\n"));
+    viewer.write("how are you?\n");
+    EXPECT_TRUE(host.has_text("Dear Ben,\nhow are you?\n")) << host.text();
 
-    // The host ends it, and the viewer reads why.
+    // While he holds a key, he loses control. It is let go.
+    viewer.desktop.hold_key("Shift");
+    EXPECT_TRUE(eventually([&] { return !keys_down(host.desktop).empty(); }));
+    host.desktop.click(control);
+    EXPECT_TRUE(eventually([&] { return keys_down(host.desktop).empty(); }));
+    viewer.desktop.release_key("Shift");
+    viewer.write("lost\n");
+    viewer.look_at("Permissions", "Transmit hotkeys");
+    host.desktop.click(control);
+    EXPECT_TRUE(viewer.leads(host));
+    host.turn_to("paper");
+
+    // Both write at the same time.
+    const std::string text = host.text();
+    const std::string a(100, 'a'), b(100, 'b');
+    std::thread other([&] { viewer.desktop.type(b); });
+    host.desktop.type(a);
+    other.join();
+    EXPECT_TRUE(eventually([&] {
+        host.desktop.press("Return");
+        std::string line = host.text().substr(text.size());
+        std::erase(line, '\n');
+        std::ranges::sort(line);
+        return line == a + b;
+    })) << host.text();
+
+    // The host ends it, and the viewer reads why. Nothing stays.
     host.turn_to_callers();
     host.desktop.click("Disconnect");
     viewer.desktop.wait_for("The session was closed by the remote user.");
     viewer.desktop.click("OK");
     host.desktop.click("Close");
-    EXPECT_TRUE(eventually([&] { return !host.has_backend(); }));
+    EXPECT_TRUE(eventually([&] { return host.traces() + viewer.traces() == before; }))
+        << before << host.traces() << viewer.traces();
+    EXPECT_TRUE(keys_down(host.desktop).empty());
 
     // From the same windows the next one starts, which the viewer ends.
     viewer.desktop.wait_for("Remote Device");
@@ -125,7 +85,126 @@ TEST_F(sharing, lets_two_people_write_one_text) {
     viewer.desktop.click("Cancel");
     host.desktop.wait_for("The session was closed by the remote user.");
     host.desktop.click("Close");
-    EXPECT_TRUE(eventually([&] { return !host.has_backend(); }));
+    EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
+}
+
+TEST_F(sharing, shows_what_the_viewer_chooses) {
+    person_t viewer, host(test_desktop_t::server_t::monitors);
+    host.desktop.connect_monitor("DUMMY1", {"800x600"});
+    host.desktop.set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0");
+    viewer.desktop.run({"setxkbmap", "de"});
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    host.open_paper();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+
+    // Where the same place of the view leads to tells how large the picture is, and which.
+    const auto points_at = [&](point_t place) {
+        int count = 0;
+        point_t away;
+        EXPECT_TRUE(eventually([&] {
+            viewer.desktop.move({300, 262 + ++count % 2}); // it only counts when it moves
+            away = pointer_state(host.desktop).place - place;
+            return std::abs(away.x) < 4 && std::abs(away.y) < 4;
+        })) << away.x
+            << ", " << away.y;
+    };
+    points_at({270, 191});
+    viewer.choose("Display settings", "Original");
+    points_at({300, 171});
+    viewer.desktop.click("2");
+    points_at({1212, 131});
+    viewer.choose("Display settings", "Stretch");
+    points_at({1235, 150});
+    viewer.desktop.click("1");
+    points_at({270, 191});
+
+    // Where the keys have another place
+    host.turn_to("paper");
+    viewer.choose("Keyboard settings", "Map 1:1");
+    viewer.write("z");
+    viewer.choose("Keyboard settings", "Translate");
+    viewer.write("z\n");
+    EXPECT_TRUE(host.has_text("yz\n")) << host.text();
+
+    // A picture of it is kept, and the whole screen used for it.
+    viewer.choose("Display settings", "Quality");
+    viewer.choose("Display settings", "Preserve details");
+    viewer.choose("Actions", "Take screenshot");
+    EXPECT_TRUE(eventually(
+        [&] { return viewer.machine.output("find ~ -name 'Kelvane *.png' -size +1k", anna) != ""; }));
+    for (const bool is_full : {true, false}) {
+        viewer.choose("Display settings", "Fullscreen mode");
+        viewer.desktop.move({500, 400});
+        viewer.desktop.move({510, 410});
+        EXPECT_TRUE(eventually([&] { return viewer.desktop.shows("Actions") != is_full; }));
+        viewer.desktop.move({500, 0});
+    }
+
+    // They switch sides, and back.
+    viewer.choose("Actions", "Switch sides");
+    viewer.desktop.click("OK");
+    host.wait_until_in();
+    EXPECT_TRUE(host.leads(viewer));
+    viewer.desktop.click("Switch sides");
+    viewer.wait_until_in();
+    EXPECT_TRUE(viewer.leads(host));
+}
+
+// A relay, and two computers that reach nothing else.
+struct relayed_pair_t {
+    relayed_pair_t() {
+        test_machine_t::join(relay, "10.1.0.1", viewer.machine, "10.1.0.2");
+        test_machine_t::join(relay, "10.2.0.1", host.machine, "10.2.0.2");
+        relay.output("ip address add 10.0.0.1 dev lo");
+        server.emplace(relay.start(
+            {.arguments = {
+                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
+        viewer.machine.output("ip route add 10.0.0.1 via 10.1.0.1");
+        host.machine.output("ip route add 10.0.0.1 via 10.2.0.1");
+        const std::string settings = relay.file("/tmp/settings");
+        EXPECT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\n"); }));
+        for (const person_t* const person : {&viewer, &host}) {
+            write_file(person->machine.file("/tmp/settings"), read_file(settings));
+            person->machine.output("mkdir ~/.kelvane; cp /tmp/settings ~/.kelvane/system.conf", anna);
+        }
+    }
+    test_machine_t relay;
+    std::optional<child_process_t> server;
+    person_t viewer, host;
+};
+
+TEST_F(sharing, works_through_a_relay) {
+    relayed_pair_t pair;
+    auto& [relay, server, viewer, host] = pair;
+    viewer.open_window();
+    host.open_window();
+    host.open_paper();
+    std::string caller = viewer.own_address();
+    std::erase(caller, ' ');
+
+    viewer.call(host.own_address());
+    host.desktop.wait_for("Connecting to " + caller + " (identity verified)...");
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    EXPECT_TRUE(viewer.leads(host));
+    host.turn_to("paper");
+    viewer.write("from far away\n");
+    EXPECT_TRUE(host.has_text("from far away\n"));
+
+    host.turn_to_callers();
+    host.desktop.wait_for("No direct connection.\nUsing the server network.");
+    host.desktop.click("Disconnect");
+    viewer.desktop.wait_for("The session was closed by the remote user.");
+    viewer.desktop.click("OK");
+    viewer.desktop.wait_for("Remote Device");
+    viewer.desktop.click("Connect");
+    host.desktop.click("Accept"); // on the same page
+    EXPECT_FALSE(host.desktop.shows("Close"));
+    viewer.wait_until_in();
 }
 
 } // namespace

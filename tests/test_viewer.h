@@ -79,6 +79,7 @@ public:
     void show_password_dialog(bool /*may_remember*/, uint32_t flags) override {
         hear("password " + std::to_string(flags));
     }
+    void show_terminal_dialog() override { hear("terminal"); }
     void show_two_factor_dialog() override { hear("code"); }
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override {
         hear("monitors " + std::to_string(monitors.count()));
@@ -90,6 +91,7 @@ public:
         changed_.notify_all();
     }
     void clear_pictures() override {
+        hear("cleared");
         const std::lock_guard lock(mutex_);
         pictures_.clear();
     }
@@ -99,6 +101,7 @@ public:
         const std::lock_guard lock(mutex_);
         changed_.notify_all();
     }
+    void follow_monitor(uint8_t monitor) override { hear("monitor " + std::to_string(monitor)); }
     void set_fullscreen(bool on) override { hear(on ? "fullscreen" : "window"); }
     void close() override { hear("close"); }
 

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "desktop/test_bus.h"
+#include "security/two_factor.h"
 #include "test_viewer.h"
 
 // Two computers, each with its network, its X server and its service. One sees the other, without windows.
@@ -38,6 +39,9 @@ struct computer_t {
     void start_service() {
         service.emplace(start({PROGRAM, "--local-service"}));
         EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
+        // Without anybody who uses it, it ends after ten seconds: sooner than a busy machine gets to that.
+        user.emplace(start({"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/tmp/port"}));
+        EXPECT_TRUE(eventually([&] { return read_file(machine.file("/tmp/port")).ends_with(" 7070\n"); }));
     }
 
     test_machine_t machine;
@@ -45,6 +49,7 @@ struct computer_t {
         {.arguments = {"Xvfb", display, "-screen", "0", "800x600x24", "-noreset", "-ac", "-nolisten", "tcp"},
          .output = "/dev/null"});
     std::optional<child_process_t> service;
+    std::optional<child_process_t> user;
     std::vector<std::string> variables;
 };
 
@@ -152,6 +157,148 @@ TEST_F(viewing, loses_no_key_on_a_bad_line) {
     };
     pair.view(write, [&] { EXPECT_TRUE(eventually([&] { return pair.typed().size() >= text.size(); })); });
     EXPECT_EQ(pair.typed(), text);
+}
+
+// Those of the program itself, which shows the other screen in the window that it opens there.
+TEST_F(viewing, is_seen_after_switching_sides) {
+    pair_t pair;
+    pair.viewer.machine.output("DISPLAY=:5 xsetroot -solid '#2468ac'", anna);
+    const auto look = [&](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.on_ui([&] { session->switch_sides(); });
+        EXPECT_TRUE(view.has_heard("close")) << view.heard();
+        frontend.end(session);
+    };
+    pair.view(look);
+    EXPECT_TRUE(eventually([&] { // the picture needn't be exact
+        const std::string screen = pair.screen();
+        for (size_t i = 0; i + 2 < screen.size(); i += 3) {
+            const auto is_near = [&](size_t part, int value) {
+                return std::abs(static_cast<uint8_t>(screen[i + part]) - value) < 12;
+            };
+            if (is_near(0, 0x24) && is_near(1, 0x68) && is_near(2, 0xac))
+                return true;
+        }
+        return false;
+    }));
+}
+
+TEST_F(viewing, asks_for_the_code_where_there_is_a_key) {
+    pair_t pair;
+    const blob_t key = two_factor_key_generate();
+    pair.host.service.reset();
+    pair.host.machine
+        .run([&] {
+            become(anna, "anna", display);
+            const installation_t installation;
+            config_store_t store;
+            ASSERT_TRUE(installation.load_settings(
+                mode::local_service, {.written = {layer_id_t::system, layer_id_t::service}}, store));
+            EXPECT_TRUE(two_factor_key_store(store, key));
+        })
+        .wait();
+    pair.host.start_service();
+    pair.view([&](test_frontend_t& frontend) {
+        for (const bool is_right : {true, false}) { // a wrong one keeps him out for a while
+            test_view_t view;
+            auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+            EXPECT_TRUE(view.has_heard("code")) << view.heard();
+            const string_t code = is_right ? totp_codes(key, wall_clock_us()).at(1) : "12345";
+            frontend.on_ui([&] { session->submit_two_factor_code(code); });
+            EXPECT_TRUE(view.has_heard(is_right ? "state 4" : "state 6 tramix_two_factor_auth_failed"))
+                << view.heard();
+            frontend.end(session);
+        }
+    });
+}
+
+TEST_F(viewing, goes_on_when_the_other_display_is_back) {
+    pair_t pair;
+    pair.view(
+        [&](test_frontend_t& frontend) {
+            test_view_t view;
+            auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+            EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+            write_file("/tmp/runs", "");
+            EXPECT_TRUE(view.has_heard("event 3")) << view.heard();
+            EXPECT_TRUE(view.has_heard("cleared")) << view.heard();
+            EXPECT_TRUE(view.has_heard("state 8")) << view.heard();
+            EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+            for (uint64_t shown = 0; !pair_t::is_done(); shown = view.wait_for_picture(shown, 100)) {
+                write_file("/tmp/new", pixels_of(view.picture()));
+                EXPECT_EQ(rename("/tmp/new", "/tmp/seen"), 0);
+            }
+            frontend.end(session);
+        },
+        [&] {
+            EXPECT_TRUE(
+                eventually([&] { return access(pair.viewer.machine.file("/tmp/runs").c_str(), F_OK) == 0; }));
+            pair.host.machine.output("kill -KILL $(pgrep -f -- '[-]-backend')");
+            EXPECT_TRUE(
+                eventually([&] { return access(pair.viewer.machine.file("/tmp/seen").c_str(), F_OK) == 0; }));
+        });
+}
+
+// Whoever closes a window never waits, and the service may take long to answer.
+TEST_F(viewing, is_closed_at_once_while_the_service_is_awaited) {
+    pair_t pair;
+    pair.view([&](test_frontend_t& frontend) {
+        ASSERT_TRUE(eventually([&] { return frontend.has_service.load(); }));
+        ASSERT_EQ(system("pkill -STOP -f -- '[-]-local-service'"), 0);
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 1"));
+        sleep_ms(200);
+        const stopwatch_t watch;
+        frontend.end(session);
+        EXPECT_LT(watch.elapsed(), 2'000'000u); // the service is awaited for at least 5 seconds
+        ASSERT_EQ(system("pkill -CONT -f -- '[-]-local-service'"), 0);
+    });
+}
+
+// Has a desktop with two monitors, and a window on each. The right one becomes active when somebody looks.
+void run_two_monitors() {
+    test_desktop_t desktop({800, 600}, test_desktop_t::server_t::monitors);
+    desktop.connect_monitor("DUMMY1", {"800x600"});
+    desktop.set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0");
+    desktop.start_window_manager();
+    const child_process_t right = desktop.start({"xterm", "-T", "right", "-geometry", "40x10+900+50"});
+    desktop.wait_for_window("right");
+    const child_process_t left = desktop.start({"xterm", "-T", "left", "-geometry", "40x10+400+50"});
+    desktop.wait_for_window("left");
+    write_file("/tmp/display", desktop.display());
+    EXPECT_TRUE(eventually([] { return access("/tmp/is_seen", F_OK) == 0; }));
+    desktop.run({"xdotool", "search", "--name", "^right$", "windowactivate"});
+    pause();
+}
+
+TEST_F(viewing, follows_the_active_window_to_another_monitor) {
+    pair_t pair;
+    pair.host.service.reset();
+    const child_process_t desktop = pair.host.machine.run(run_two_monitors);
+    std::string name;
+    ASSERT_TRUE(eventually([&] { return (name = read_file(pair.host.machine.file("/tmp/display"))) != ""; }));
+    pair.host.variables = {"DISPLAY=" + name};
+    pair.host.start_service();
+    const auto look = [&](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("monitors 2")) << view.heard();
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.on_ui([&] { session->settings().follow_remote_focus.set(1); });
+        write_file("/tmp/sees", "");
+        EXPECT_TRUE(view.has_heard("monitor 1")) << view.heard();
+        frontend.on_ui([&] { session->select_monitor(1); });
+        EXPECT_TRUE(eventually([&] { return view.picture(1); }));
+        frontend.end(session);
+    };
+    pair.view(look, [&] {
+        const std::string sign = pair.viewer.machine.file("/tmp/sees");
+        EXPECT_TRUE(eventually([&] { return access(sign.c_str(), F_OK) == 0; }));
+        pair.host.machine.output("touch /tmp/is_seen");
+    });
 }
 
 // However and whenever sessions end, on either side.

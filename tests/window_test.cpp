@@ -29,8 +29,8 @@ protected:
         }
         return installation_t({.user = string_t(folder) + "/user", .system = string_t(folder) + "/system"});
     }
-    child_process_t start(const std::string& computer) {
-        std::vector<std::string> arguments = {PROGRAM};
+    child_process_t start(const std::string& computer, std::vector<std::string> arguments = {}) {
+        arguments.insert(arguments.begin(), PROGRAM);
         for (const string_t& argument : installation(computer).arguments())
             arguments.emplace_back(argument.view());
         return desktop.start(arguments, {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
@@ -110,6 +110,28 @@ TEST_F(main_window, leads_to_the_computer_whose_window_shows_the_address) {
         return !desktop.shows("Password Rejected") && !desktop.shows("Connecting...") &&
                !desktop.shows("Connected");
     }));
+}
+
+TEST_F(main_window, ends_with_its_session_where_it_is_told_to) {
+    child_process_t program = start("own", {"127.0.0.1:9", "--auto-close"});
+    desktop.wait_for("Client Offline"); // which is read first
+    desktop.click("Cancel");
+    EXPECT_EQ(program.wait(), 0);
+}
+
+TEST_F(main_window, says_what_it_does_not_have) {
+    for (const char* option : {"--file-transfer", "--view-mode=-2", "--settings"})
+        EXPECT_EQ(start("own", {"127.0.0.1:9", option}).wait(), 1) << option;
+}
+
+TEST_F(main_window, opens_once_where_all_settings_lie_in_one_folder) {
+    const std::string folder = installation("own").given_folders().user.c_str();
+    const child_process_t program =
+        desktop.start({PROGRAM, "--user-path", folder, "--global-cfg-path", folder},
+                      {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
+    shown_address(); // the service is there
+    EXPECT_EQ(desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$", "getwindowpid"}),
+              std::to_string(program.pid()) + "\n");
 }
 
 // As with every update.

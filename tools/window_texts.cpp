@@ -148,7 +148,9 @@ gboolean answer(GIOChannel* channel, GIOCondition /*condition*/, gpointer /*data
     visitor_t visitor;
     GList* const windows = gtk_window_list_toplevels();
     for (GList* window = windows; window; window = window->next) {
-        if (is_on_screen(GTK_WIDGET(window->data)))
+        const bool is_tooltip = // which its widget tells already, and nobody clicks
+            gtk_window_get_type_hint(GTK_WINDOW(window->data)) == GDK_WINDOW_TYPE_HINT_TOOLTIP;
+        if (!is_tooltip && is_on_screen(GTK_WIDGET(window->data)))
             visitor.visit(GTK_WIDGET(window->data), "");
     }
     g_list_free(windows);

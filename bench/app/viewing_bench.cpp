@@ -16,6 +16,27 @@ std::string program() {
     return std::string(exe_location().directory.c_str()) + "/../src/app/kelvane";
 }
 
+// Whether the other computer's terminal changes within that time. It stands beside the window that tells who
+// is here, in which a clock runs.
+bool shows_change(test_view_t& view, uint32_t ms) {
+    constexpr uint32_t first_column = 512 / block_size;
+    bool has_changed = false;
+    const auto look = [&](const surface_t&, const block_map_t& changed) {
+        for (uint32_t row = 0; row < changed.rows(); ++row) {
+            const auto marks = std::span(changed.row(row), changed.columns()).subspan(first_column);
+            has_changed |= std::ranges::any_of(marks, [](uint8_t mark) { return mark != 0; });
+        }
+    };
+    for (const uint64_t end = monotonic_ms() + ms;;) {
+        const uint64_t shown = view.shown(), now = monotonic_ms();
+        if (const auto picture = view.picture())
+            picture->read(look);
+        if (has_changed || now >= end)
+            return has_changed;
+        (void)view.wait_for_picture(shown, static_cast<uint32_t>(end - now));
+    }
+}
+
 // Both computers. The sessions run in a process on the viewer's machine, which writes its times into a file.
 void measure(benchmark::State& state, bool is_echo) {
     const auto delay = static_cast<uint32_t>(state.range(0));
@@ -42,7 +63,7 @@ void measure(benchmark::State& state, bool is_echo) {
         processes.push_back(start(*machine, {program(), "--local-service"}));
         eventually([&] { return machine->output("ss -Hltn 'sport = 7070'") != ""; });
     }
-    processes.push_back(start(host, {"xterm", "-e", "cat"}));
+    processes.push_back(start(host, {"xterm", "-geometry", "80x24+512+0", "-e", "cat"}));
 
     viewer
         .run([&] {
@@ -54,28 +75,26 @@ void measure(benchmark::State& state, bool is_echo) {
                 frontend.call(view, {.address = delay ? "127.0.0.1:7071" : "10.0.0.2", .password = password});
             if (!view.has_heard("state 4"))
                 return;
-            frontend.on_ui([&] { session->send_pointer({.place = {50, 50}}); });
+            // Over the terminal, which takes the keys then.
+            eventually([&] { return session->permission_state(permission_id_t::input).is_enabled(); });
+            frontend.on_ui([&] { session->send_pointer({.place = {600, 50}}); });
+            const std::vector<view_key_event_t> key = key_events("x");
             std::string times;
             for (int turn = 0; turn < 60; ++turn) {
-                for (uint64_t shown = view.shown(), next = 0;; shown = next) { // until the screen is still
-                    next = view.wait_for_picture(shown, 100 + 2 * delay);
-                    if (next == shown)
-                        break;
+                while (shows_change(view, 100 + 2 * delay)) { // until the terminal is still
                 }
-                const uint64_t shown = view.shown();
                 const stopwatch_t watch;
                 if (is_echo) {
                     frontend.on_ui(
                         [&] { session->request_permission(permission_id_t::privacy_feature, false); });
                     (void)view.has_heard("event 13");
                 } else {
-                    const view_key_event_t press = key_events("x").front();
-                    frontend.on_ui([&] { session->send_key(press); });
-                    (void)view.wait_for_picture(shown);
+                    frontend.on_ui([&] { session->send_key(key.front()); });
+                    if (!shows_change(view, 5000))
+                        return;
                 }
                 times += std::to_string(watch.elapsed()) + "\n";
-                view_key_event_t release = key_events("x").back();
-                frontend.on_ui([&] { session->send_key(release); });
+                frontend.on_ui([&] { session->send_key(key.back()); });
             }
             write_file("/tmp/times", times);
             frontend.end(session);

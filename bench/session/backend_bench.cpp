@@ -6,6 +6,7 @@
 #include <ctime>
 
 #include "base/system/clocks.h"
+#include "desktop/test_bus.h"
 #include "security/test_installation.h"
 #include "session/test_host.h"
 
@@ -21,6 +22,7 @@ double processor_ms(clockid_t clock) {
 }
 
 void still_screen(benchmark::State& state) {
+    const test_bus_t bus; // without one, it would be looked for again and again
     const test_installation_t installation;
     config_store_t settings;
     installation.start_administrator(settings);
@@ -47,7 +49,13 @@ void still_screen(benchmark::State& state) {
     state.counters["own_ms"] = own;
     state.counters["server_ms"] = server;
 }
-BENCHMARK(still_screen)->ArgName("viewers")->Arg(0)->Arg(1)->Iterations(1)->Unit(benchmark::kSecond);
+BENCHMARK(still_screen)
+    ->ArgName("viewers")
+    ->Arg(0)
+    ->Arg(1)
+    ->Iterations(1)
+    ->Repetitions(1) // two minutes are enough
+    ->Unit(benchmark::kSecond);
 
 } // namespace
 } // namespace app

@@ -96,11 +96,9 @@ void backend_runner_t::end_if_unused() {
         on_unused_();
 }
 
-int run_backend_with(const process_start_t& start, const role_t& role, accept_window_t* window,
-                     bool may_be_dark) {
+int run_backend_with(const process_start_t& start, const role_t& role, dispatcher_t& ui,
+                     accept_window_t* window, bool may_be_dark) {
     keep_freed_memory();
-    msg_loop_t ui;
-    ui.start("ui");
     event_t is_unused;
     try {
         backend_runner_t runner(

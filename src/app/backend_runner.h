@@ -54,8 +54,8 @@ private:
     posix_timer_t patience_;
 };
 
-// A backend whose window needs no toolkit, such as that of a test.
-int run_backend_with(const process_start_t& start, const role_t& role, accept_window_t* window,
-                     bool may_be_dark = dark_screen_t::is_useful());
+// A backend whose window needs no toolkit, such as that of a test. Its thread runs.
+int run_backend_with(const process_start_t& start, const role_t& role, dispatcher_t& ui,
+                     accept_window_t* window, bool may_be_dark = dark_screen_t::is_useful());
 
 } // namespace app

@@ -10,6 +10,7 @@
 #include "base/text/ascii.h"
 #include "base/text/parse.h"
 #include "base/text/tokenizer.h"
+#include "net/endpoint.h"
 
 namespace app {
 
@@ -289,20 +290,18 @@ bool command_line_args_t::set_connect_address(char_view_t text) {
         text.remove_prefix(std::min(text.size(), text.find_first_not_of('/')));
     }
 
-    // The address may stand behind a group's name and a folder's: "group/folder/name".
+    // What follows an address stays with it, as in "123456789/np". It may also stand behind a group's name
+    // and a folder's: "group/folder/name".
     string_t address(text);
     address.replace_char('\\', '/');
     string_array_t parts;
     string_split(address, parts, '/', true);
-    if (parts.count() > 3 || (parts.count() > 1 && parts.first().is_empty()) ||
-        (parts.count() == 3 && parts.at(1).is_empty()))
+    if (parts.count() > 3 || parts.first().is_empty() || (parts.count() == 3 && parts.at(1).is_empty()))
         return false;
-    vorlix::endpoint_t parsed;
-    if (!endpoint_parse(parts.last(), parsed))
+    const bool is_last = parts.count() == 3;
+    if (!vorlix::endpoint_t(is_last ? parts.last() : parts.first()).is_set())
         return false;
-    if (parts.count() > 1 && parsed.kind() == vorlix::endpoint_kind_t::alias)
-        parsed = {vorlix::endpoint_kind_t::alias, address};
-    connect_endpoint = std::move(parsed);
+    connect_address = is_last ? parts.last() : address;
     if (!password.is_empty())
         uri_password = std::move(password);
     return true;

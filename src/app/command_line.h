@@ -5,8 +5,8 @@
 
 #include "base/bytes/blob.h"
 #include "base/containers/string_lists.h"
+#include "base/names.h"
 #include "config/app_paths.h"
-#include "net/endpoint.h"
 
 namespace app {
 
@@ -19,7 +19,7 @@ constexpr process_mode_t local_service{1}, service{2}, backend{3}, frontend{6}, 
 
 // What a process is told when it starts. The mode decides on its role (roles.h); the rest is for that role.
 //
-//   kelvane 123456789 --fullscreen          the window, with a session
+//   kelvane 123456789 --fullscreen          the window, with a session; --auto-close ends both together
 //   kelvane --backend --user-path /tmp/b    a backend of the installation in that folder
 //   kelvane --set-password                  a command for scripts
 //
@@ -33,15 +33,15 @@ struct command_line_args_t {
     uint32_t attach = 0;
     uint32_t shm_id = 0;
     uint32_t welcome_session = 0;
-    int32_t view_mode = -1;
+    int32_t view_mode = -1; // as in kl.image.viewmode, which counts without one
 
     bool diagnostics = false, new_install = false, clean = false, show_settings = false, fullscreen = false,
          silent = false, with_password = false, plain = false, file_transfer = false, raw_gdi = false,
          auto_close = false, is_volatile = false, accept_invitation = false;
     bool dont_update = true; // always
 
-    vorlix::endpoint_t connect_endpoint;
-    string_t uri_password; // what a link brings with it, as Base64
+    string_t connect_address; // of the computer to call, as typed; "" for none
+    string_t uri_password;    // what a link brings with it, as Base64
     string_t global_config_path;
     string_t user_path;
     string_t play_file; // a recording

@@ -115,16 +115,17 @@ TEST(command_line, finds_the_address_in_what_users_and_links_say) {
         {"kelvane:123456789", "123456789"},
         {"KELVANE://123456789", "123456789"},
         {"kelvane:123456789:c2VjcmV0", "123456789", "c2VjcmV0"},
-        {"work\\office\\alice@office", "work/office/alice@office"},
-        {"work/123456789", "123456789"},
-        {"/123456789", "invalid"},
-        {"a/b/c/123456789", "invalid"},
-        {"work//123456789", "invalid"},
+        {"work\\office\\alice@office", "alice@office"},
+        {"123456789/np", "123456789/np"}, // never asks for a password
+        {"alice@office\\np", "alice@office/np"},
+        {"/123456789", ""},
+        {"a/b/c/123456789", ""},
+        {"work//123456789", ""},
         {"recording.kelvane 123456789", "123456789"},
     };
     for (const auto& [argument, address, password] : cases) {
         const command_line_args_t arguments = parse(argument);
-        EXPECT_EQ(arguments.connect_endpoint.to_string(), address) << argument;
+        EXPECT_EQ(arguments.connect_address, address) << argument;
         EXPECT_EQ(arguments.uri_password, password) << argument;
     }
 }

@@ -1,5 +1,6 @@
 // The windows in which people see other computers.
 
+#include <gdk/gdk.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -9,8 +10,8 @@
 #include "app/password_input.h"
 #include "app/process_launcher.h"
 #include "base/crypto/base64.h"
+#include "ui/main/failure_window.h"
 #include "ui/main/main_window.h"
-#include "ui/main/root_warning.h"
 #include "ui/toolkit/gtk_thread.h"
 
 namespace app {
@@ -29,6 +30,7 @@ public:
     ~frontend_t() {
         runner_.x11().watch_remove(end_signal(), this);
         window_.reset();
+        gdk_flush(); // it is gone now, while the runner may still have to wait for a service that hangs
     }
     frontend_t(const frontend_t&) = delete;
     frontend_t& operator=(const frontend_t&) = delete;
@@ -40,19 +42,17 @@ private:
     session_t::surroundings_t surroundings() override { return runner_.surroundings(); }
     void open_window(const string_t& address) override {
         string_array_t arguments;
-        const typed_address_t typed(address);
-        if (typed.endpoint.is_set()) // as it was typed, it could be an option
-            arguments.push(typed.endpoint.to_string());
+        if (!address.is_empty())
+            arguments.append_all({"--connect", address});
         start_again(installation_, arguments);
     }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
+    bool is_service_missing() const override { return is_service_missing_; }
     void end() override { ui_.quit(); }
 
     // From the service
     void on_service(bool is_there) override {
-        if (is_there)
-            return;
-        network_ = nullptr;
+        is_service_missing_ = !is_there;
         window_->refresh();
     }
     void on_other_installation() override {
@@ -72,6 +72,7 @@ private:
     installation_t& installation_;
     gtk_thread_t& ui_;
     ref_ptr<ipc::network_state_t> network_;
+    bool is_service_missing_ = false;
     frontend_runner_t runner_;
     std::unique_ptr<main_window_t> window_;
 };
@@ -84,21 +85,39 @@ string_t password_of(const command_line_args_t& arguments) {
     return view_trim(input);
 }
 
+void show_failure(gtk_thread_t& ui, const string_t& text) {
+    const failure_window_t window(text, {&ui, &gtk_thread_t::quit});
+    ui.run();
+}
+
 } // namespace
 
 int run_frontend(const process_start_t& start, const role_t& role) {
     try {
         gtk_thread_t ui;
         if (getuid() == 0) {
-            const root_warning_t warning({&ui, &gtk_thread_t::quit});
-            ui.run();
+            show_failure(ui, tr("kl.linux.root_dialog.text"));
             return 0;
         }
-        frontend_t frontend(start, role, ui);
+        std::optional<frontend_t> made;
+        try {
+            made.emplace(start, role, ui);
+        } catch (const construct_exception_t&) {
+            const string_t& given = start.installation.given_folders().user;
+            show_failure(ui,
+                         string_format(runtime_format(tr("kl.linux.no_settings")),
+                                       given.is_empty() ? own_dir(home_dir()) : given));
+            return 1;
+        }
+        frontend_t& frontend = *made;
         const command_line_args_t& arguments = start.arguments;
-        if (arguments.connect_endpoint.is_set()) {
-            frontend.window().call(
-                {.address = arguments.connect_endpoint.to_string(), .password = password_of(arguments)});
+        if (!arguments.connect_address.is_empty()) {
+            session_t::call_t call{.address = arguments.connect_address,
+                                   .password = password_of(arguments),
+                                   .is_full_screen = arguments.fullscreen};
+            if (arguments.view_mode >= 0)
+                call.view_mode = static_cast<uint32_t>(arguments.view_mode);
+            frontend.window().call(std::move(call), arguments.auto_close);
         }
         ui.run();
         return 0;

@@ -14,8 +14,8 @@ namespace app {
 
 frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
                                      service_listener_t& listener)
-    : installation_(start.installation), ui_thread_(ui), listener_(listener), ui_(ui),
-      control_(pool_.executor()), workers_(pool_.workers()) {
+    : installation_(start.installation), ui_thread_(ui), listener_(listener), ui_(ui), finding_(finder_),
+      workers_(pool_.workers()) {
     find_running_service(
         installation_); // it tells whose settings count; without one it will be the user's own
     has_system_settings_ = installation_.is_system_wide;
@@ -24,22 +24,24 @@ frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t&
     disk_.start("disk");
     store_.save_on(disk_);
     pool_.start();
+    finder_.start("service");
 }
 
 frontend_runner_t::~frontend_runner_t() {
-    is_ending_ = true;
+    ending_.request_stop();
     ui_.close();
     workers_.close();
-    control_.close();
-    pool_.call_wait([this] { service_.reset(); });
+    finding_.close();
+    finder_.stop();
+    service_.reset();
     pool_.stop();
 }
 
 void frontend_runner_t::start() {
     ui_.open();
-    control_.open();
+    finding_.open();
     workers_.open();
-    control_.post([this] { find(); });
+    finding_.post([this] { find(); });
 }
 
 session_t::surroundings_t frontend_runner_t::surroundings() {
@@ -47,7 +49,15 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
             .ui = ui_thread_,
             .x11 = x11_,
             .settings = store_,
-            .open_link = [this] { return open_link(); },
+            .open_link =
+                [this](const auto& then) {
+                    finding_.post([this, then] {
+                        find();
+                        then(service_ ? connect_to_service(
+                                            installation_.service_folder(installation_.is_system_wide))
+                                      : link_end_t());
+                    });
+                },
             .owner = [this] { return local_identity(store_); }};
 }
 
@@ -60,7 +70,8 @@ link_end_t frontend_runner_t::wait_for_service() {
         std::error_code gone;
         return file.is_socket(gone) && own_socket != file.path().filename().c_str();
     };
-    for (uint32_t waited_ms = 0; waited_ms < patience_ms && !is_ending_; waited_ms += pause_ms) {
+    for (uint32_t waited_ms = 0; waited_ms < patience_ms && !ending_.stop_requested();
+         waited_ms += pause_ms) {
         link_end_t found = find_running_service(installation_);
         if (found.is_valid())
             return found;
@@ -81,7 +92,7 @@ void frontend_runner_t::find() {
     if (!end.is_valid() && !newer_program().is_empty())
         return tell([](service_listener_t& listener) { listener.on_other_installation(); });
     if (!end.is_valid() && !has_system_settings_)
-        end = find_service(installation_);
+        end = find_service(installation_, ending_.get_token());
     if (!end.is_valid())
         return tell([](service_listener_t& listener) { listener.on_service(false); });
     if (installation_.is_system_wide != has_system_settings_)
@@ -99,7 +110,7 @@ void frontend_runner_t::find() {
     workers_.post([this] {
         auto record = make_ref<ipc::describe_machine_t>();
         record->machine = describe_machine(x11_);
-        control_.post([this, record] {
+        finding_.post([this, record] {
             if (service_)
                 service_->channel().send(*record);
         });
@@ -109,8 +120,8 @@ void frontend_runner_t::find() {
 void frontend_runner_t::add_handlers(service_client_t& service) {
     ipc_channel_t& channel = service.channel();
     service.set_end_handler([this] {
-        tell([](service_listener_t& listener) { listener.on_service(false); });
-        control_.post([this] { find(); });
+        tell([](service_listener_t& listener) { listener.on_network(nullptr); });
+        finding_.post([this] { find(); });
     });
     channel.add_handler(record_handler<ipc::network_state_t>([this](const auto& state) {
         tell([state](service_listener_t& listener) { listener.on_network(state); });
@@ -127,14 +138,8 @@ void frontend_runner_t::add_handlers(service_client_t& service) {
     });
 }
 
-link_end_t frontend_runner_t::open_link() {
-    find();
-    return service_ ? connect_to_service(installation_.service_folder(installation_.is_system_wide))
-                    : link_end_t();
-}
-
 void frontend_runner_t::reconnect_relay() {
-    control_.post([this] {
+    finding_.post([this] {
         if (service_)
             service_->channel().send(ipc::reconnect_t());
     });

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
+#include <stop_token>
 
 #include "app/roles.h"
 #include "app/service_client.h"
@@ -17,12 +17,13 @@ class service_listener_t {
 public:
     virtual ~service_listener_t() = default;
 
-    virtual void on_service(bool is_there) = 0; // when it goes, it is looked for again by itself
+    virtual void on_service(bool is_there) = 0; // false: none can be had. The next call looks for it again
     // It belongs to another installation than the settings that this process has read, or to a newer program,
     // after an update: start that in place of this one.
     virtual void on_other_installation() = 0;
-    virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0; // now, and after each change
-    virtual void on_settings_page(uint8_t page) = 0;                         // somebody asks for it
+    // Now, and after each change. Null when the service goes, which is looked for again by itself.
+    virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0;
+    virtual void on_settings_page(uint8_t page) = 0; // somebody asks for it
     // The other computer has switched sides: a session_t with this link shows it.
     virtual void on_session(link_end_t link) = 0;
 };
@@ -51,10 +52,10 @@ public:
     void reconnect_relay(); // at once
 
 private:
-    // On the control thread
+    // On the thread "service": until there is one, it may take a minute
     void find();
     link_end_t wait_for_service();
-    link_end_t open_link();
+
     void add_handlers(service_client_t& service);
     void tell(callable_t<void(service_listener_t&)> call);
 
@@ -65,12 +66,13 @@ private:
     msg_loop_t disk_; // saves the settings
     config_store_t store_;
     bool has_system_settings_ = false;
-    std::atomic<bool> is_ending_ = false;
+    std::stop_source ending_;
     x_dispatcher_t x11_;
     worker_pool_t pool_;
-    std::unique_ptr<service_client_t> service_; // only for the control thread
+    msg_loop_t finder_;
+    std::unique_ptr<service_client_t> service_; // only for "service"
     msg_port_t ui_;
-    msg_port_t control_;
+    msg_port_t finding_;
     msg_port_t workers_;
 };
 

@@ -60,19 +60,20 @@ bool installation_t::load_settings(process_mode_t mode, config_setup_t setup, co
 
 link_end_t find_running_service(installation_t& installation) {
     for (const bool is_system_wide : {true, false}) {
-        link_end_t found = connect_to_service(installation.service_folder(is_system_wide));
+        const string_t folder = installation.service_folder(is_system_wide);
+        link_end_t found = connect_to_service(folder);
         if (found.is_valid()) {
-            installation.is_system_wide = is_system_wide;
+            installation.is_system_wide = is_system_wide_service(folder);
             return found;
         }
     }
     return {};
 }
 
-link_end_t find_service(installation_t& installation) {
+link_end_t find_service(installation_t& installation, const std::stop_token& gives_up) {
     const uint64_t end = monotonic_ms() + patience_ms;
     child_program_t starting;
-    for (uint64_t next_start = 0; monotonic_ms() < end; sleep_ms(pause_ms)) {
+    for (uint64_t next_start = 0; monotonic_ms() < end && !gives_up.stop_requested(); sleep_ms(pause_ms)) {
         link_end_t found = find_running_service(installation);
         if (found.is_valid())
             return found;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <stop_token>
+
 #include "config/app_paths.h"
 #include "config/setup.h"
 #include "ipc/link_end.h"
@@ -31,7 +33,7 @@ private:
 
 // For who needs a service: that of the computer, else the user's own, else a new one. It may take as long as
 // that needs to start. Invalid where it can't, or when nothing answers for a minute.
-link_end_t find_service(installation_t& installation);
+link_end_t find_service(installation_t& installation, const std::stop_token& gives_up = {});
 // Only one that runs.
 link_end_t find_running_service(installation_t& installation);
 

@@ -43,14 +43,21 @@ void choose_display() {
         setenv("DISPLAY", session->display.c_str(), 1);
 }
 
-// The updater and other versions start modes that this one has no use for. But whoever types a command wants
-// to know.
-int do_nothing(process_mode_t mode) {
-    if (!is_command(mode))
-        return 0;
-    std::fprintf(
-        stderr, "%s did nothing: this version doesn't have it.\n", string_t(option_of(mode)).c_str());
-    return 1;
+// What somebody asks for, and this version can't do; "" for nothing. The updater and other versions also
+// start modes that it has no use for.
+string_t find_missing(const command_line_args_t& arguments, const role_t* role) {
+    constexpr int32_t last_view_mode = 2; // others are no pictures of a screen, such as files
+    if (!role)
+        return is_command(arguments.mode) ? string_t(option_of(arguments.mode)) : string_t();
+    if (arguments.file_transfer)
+        return "--file-transfer";
+    if (arguments.accept_invitation)
+        return "--accept-invitation";
+    if (!arguments.play_file.is_empty())
+        return "--play";
+    if (arguments.view_mode < -1 || arguments.view_mode > last_view_mode)
+        return string_format("--view-mode=%i", arguments.view_mode);
+    return {};
 }
 
 } // namespace
@@ -70,8 +77,12 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     if (!arguments)
         return 1;
     const role_t* const role = find_role(arguments->mode, more);
+    if (const string_t missing = find_missing(*arguments, role); !missing.is_empty()) {
+        std::fprintf(stderr, "%s did nothing: this version doesn't have it.\n", missing.c_str());
+        return 1;
+    }
     if (!role)
-        return do_nothing(arguments->mode);
+        return 0;
 
     installation_t installation({.user = arguments->user_path, .system = arguments->global_config_path});
     trace_dir_init(role->mode, installation.given_folders());

@@ -172,12 +172,17 @@ void trace_dir_init(process_mode_t mode, const given_folders_t& given) {
         const string_t path = path_join(directory, string_format("%s.trace", program_name()));
         return fd_handle_t(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, secret_mode)).is_valid();
     };
-    const bool is_given = !given.system.is_empty();
-    string_t directory = is_given ? given.system : "/var/log";
+    // In a folder of another user, root's trace could lead to any file, or wait for a lock for ever.
+    const auto if_safe = [](const string_t& folder) {
+        return owner_rights_t(folder).are_borrowed() ? string_t() : folder;
+    };
+    const string_t system = if_safe(given.system), user = if_safe(given.user);
+    const bool is_given = !system.is_empty();
+    string_t directory = is_given ? system : "/var/log";
     if (mode != process_mode_t::service || (is_given && !make_public_dir(directory)) ||
         !can_hold_trace(directory)) {
         const string_t home = home_dir();
-        directory = given.user.is_empty() ? own_dir(home.is_empty() ? "/tmp" : home) : given.user;
+        directory = user.is_empty() ? own_dir(home.is_empty() ? "/tmp" : home) : user;
         mkdir(directory.c_str(), 0755);
         can_hold_trace(directory); // makes it with its mode; without it the process runs untraced
     }

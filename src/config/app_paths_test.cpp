@@ -248,9 +248,9 @@ TEST_F(system_paths, never_follow_a_link_that_comes_in_between) {
 }
 
 TEST_F(system_paths, lead_to_the_trace) {
-    const auto trace_is_in = [](process_mode_t mode, const char* directory) {
+    const auto trace_is_in = [](process_mode_t mode, const char* directory, given_folders_t given = {}) {
         return [=] {
-            trace_dir_init(mode);
+            trace_dir_init(mode, given);
             return trace_path("") == directory;
         };
     };
@@ -258,6 +258,12 @@ TEST_F(system_paths, lead_to_the_trace) {
     EXPECT_EQ(run(anna, anna, trace_is_in(frontend, "/home/anna/.kelvane")), 0);
     EXPECT_EQ(mode_of(computer / "var/log/kelvane.trace"), 0600u);
     EXPECT_EQ(mode_of(computer / "home/anna/.kelvane/kelvane.trace"), 0600u);
+
+    // Whoever owns a folder would have root's trace in his hands.
+    const given_folders_t annas = {.user = "/home/anna/own", .system = "/home/anna/own"};
+    EXPECT_EQ(run(anna, anna, trace_is_in(frontend, "/home/anna/own", annas)), 0);
+    EXPECT_EQ(run(root, anna, trace_is_in(process_mode_t::service, "/var/log", annas)), 0);
+    EXPECT_EQ(run(root, anna, trace_is_in(frontend, "/root/.kelvane", annas)), 0);
 }
 
 TEST_F(system_paths, lead_to_the_users_picture) {

@@ -38,6 +38,8 @@ public:
                     <allow eavesdrop="true"/>
                     <allow own="*"/>
                     <allow user="*"/>
+                    <!-- dbusmock tells of each call: whoever asks after each signal would ask for ever -->
+                    <deny receive_interface="org.freedesktop.DBus.Mock" receive_type="signal"/>
                 </policy>
             </busconfig>)");
         chmod(folder_.path().c_str(), 0755);

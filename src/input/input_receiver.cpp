@@ -56,7 +56,7 @@ std::vector<record_handler_t> input_receiver_t::record_handlers() {
                                             push([this, record] { return play_pointer(*record); });
                                         }),
         record_handler<peer::touch_t>([](const ref_ptr<peer::touch_t>&) {}), // no X server takes them
-        record_handler<peer::presence_t>([](const ref_ptr<peer::presence_t>&) {}),
+        record_handler<peer::ctrl_alt_del_t>([](const ref_ptr<peer::ctrl_alt_del_t>&) {}),
     };
 }
 

@@ -128,14 +128,15 @@ static constexpr key_names_t keys[] = {
     {"UNKNOWN", 0, 0},
     {"KC_JP_MAC_KANA", 0, 0},
     {"KC_JP_MAC_EISU", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
-    {"UNKNOWN", 0, 0},
+    {"KC_ANDROID_BACK", 0, 0},
+    {"KC_ANDROID_HOME", 0, 0},
+    {"KC_ANDROID_MENU", 0, 0},
+    {"KC_ANDROID_POWER", 0, 0},
+    {"KC_ANDROID_VOLUME_UP", 0, 0},
+    {"KC_ANDROID_VOLUME_DOWN", 0, 0},
+    {"KC_ANDROID_OK", 0, 0},
     {"KC_BREAK", 127, 0},
+    {"KC_ANDROID_APPS", 0, 0},
 };
 
 struct other_virtual_key_t {

@@ -123,7 +123,15 @@ enum key_code_t : uint16_t {
     KC_JA_BACKSLASH,
     KC_JP_MAC_KANA = 113,
     KC_JP_MAC_EISU,
-    KC_BREAK = 122,
+    KC_ANDROID_BACK, // keys of telephones, which no keyboard here has
+    KC_ANDROID_HOME,
+    KC_ANDROID_MENU,
+    KC_ANDROID_POWER,
+    KC_ANDROID_VOLUME_UP,
+    KC_ANDROID_VOLUME_DOWN,
+    KC_ANDROID_OK,
+    KC_BREAK,
+    KC_ANDROID_APPS,
 };
 
 const char* key_code_name(uint16_t key); // "KC_Q"; "UNKNOWN" where there is no such key

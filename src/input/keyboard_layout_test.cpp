@@ -65,7 +65,8 @@ TEST(key_codes, translate_both_ways) {
     EXPECT_EQ(virtual_key_to_key_code(0xa4), KC_LALT);
     EXPECT_EQ(virtual_key_to_key_code(0xff), KC_INVALID);
     EXPECT_STREQ(key_code_name(KC_Q), "KC_Q");
-    EXPECT_STREQ(key_code_name(115), "UNKNOWN");
+    EXPECT_STREQ(key_code_name(KC_ANDROID_APPS), "KC_ANDROID_APPS");
+    EXPECT_STREQ(key_code_name(112), "UNKNOWN");
 }
 
 TEST(dead_keys, make_one_character_of_several_keys) {

@@ -72,6 +72,12 @@ link_end_t connect_to_service(const string_t& folder, uint32_t timeout_ms) {
     return link_take_memory(std::move(socket));
 }
 
+bool is_system_wide_service(const string_t& folder) {
+    struct stat state;
+    const string_t path = path_join(folder, program_version().to_string());
+    return stat(path.c_str(), &state) == 0 && (state.st_mode & S_IWOTH);
+}
+
 service_socket_t::~service_socket_t() {
     if (socket_.is_valid())
         unlinkat(folder_.fd(), program_version().to_string().c_str(), 0);

@@ -22,6 +22,8 @@ string_t service_folder(bool is_system_wide);
 // Waits for a service that is just starting. Invalid when there is none, it refuses, or doesn't answer in
 // time; also where one of another user than root or our own answers.
 link_end_t connect_to_service(const string_t& folder, uint32_t timeout_ms = 10000);
+// Whether other users get in, too: an installation may have one folder for all of its settings.
+bool is_system_wide_service(const string_t& folder);
 
 // The service's side.
 class service_socket_t {

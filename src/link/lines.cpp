@@ -21,8 +21,8 @@ constexpr size_t max_addresses = 8;           // of this computer's, for others
 // Strangers that are there without a session, in all and from one address.
 constexpr size_t max_strangers = 400;
 constexpr size_t max_from_address = 50;
-constexpr size_t max_calls = 100;
-constexpr size_t max_calls_of_line = 10;
+constexpr size_t max_calls = 1000; // that nobody has looked at yet: they come in bursts, and cost little
+constexpr ptrdiff_t max_calls_of_caller = 10;
 constexpr size_t max_sessions =
     200; // of all kinds; then nobody else gets in, as each costs memory before its login
 
@@ -269,27 +269,38 @@ array_t<address_entry_t> lines_t::own_addresses(const address_entry_t& outside) 
 // Calls
 
 bool lines_t::add_call(direct_route_t& route, uint32_t request, uint16_t tag) {
-    const auto of_line = std::ranges::count_if(
-        calls_, [&](const auto& waiting) { return waiting.second.call.direct == &route; });
-    return static_cast<size_t>(of_line) < max_calls_of_line && may_add_call() &&
-           add_call({.direct = ref_ptr(&route), .request = request, .tag = tag});
+    return add_call({.direct = ref_ptr(&route), .request = request, .tag = tag});
 }
 
 bool lines_t::add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer) {
-    return may_add_call() && add_call({.relay = ref_ptr(&route), .offer = offer});
-}
-
-bool lines_t::may_add_call() const {
-    return is_open() && calls_.size() < max_calls && sessions.size() < max_sessions;
+    return add_call({.relay = ref_ptr(&route), .offer = offer});
 }
 
 bool lines_t::add_call(call_t call) {
+    const auto of_caller = std::ranges::count_if(calls_, [&](const auto& waiting) {
+        const call_t& other = waiting.second.call;
+        return call.relay ? other.relay && other.offer->peer_id == call.offer->peer_id
+                          : other.direct == call.direct;
+    });
+    if (!is_open() || of_caller >= max_calls_of_caller || calls_.size() >= max_calls ||
+        sessions.size() >= max_sessions)
+        return false;
     calls_[++last_call_] = {std::move(call)};
     keep_tidy();
     const bool is_taken = on_call_(last_call_);
     if (!is_taken)
         calls_.erase(last_call_);
     return is_taken;
+}
+
+remote_t lines_t::caller(uint32_t number) const {
+    const call_t& call = calls_.at(number).call;
+    remote_t caller;
+    if (call.relay)
+        caller.id = call.offer->peer_id;
+    else
+        caller.address = call.direct->remote_endpoint();
+    return caller;
 }
 
 std::optional<lines_t::call_t> lines_t::take_call(uint32_t number) {

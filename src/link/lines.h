@@ -9,6 +9,7 @@
 
 #include "config/setting.h"
 #include "config/store.h"
+#include "link/connection.h"
 #include "link/direct_route.h"
 #include "link/race.h"
 #include "link/relay_route.h"
@@ -64,6 +65,7 @@ public:
     // False when nobody takes calls, or too many wait.
     bool add_call(direct_route_t& route, uint32_t request, uint16_t tag);
     bool add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer);
+    remote_t caller(uint32_t number) const; // of a call that waits
     std::optional<call_t> take_call(uint32_t number);
 
     // Where other computers may reach this one. The outside address is that of the line to the relay.
@@ -90,7 +92,6 @@ private:
     };
 
     ref_ptr<direct_route_t> add_route(entry_t<direct_route_t> entry);
-    bool may_add_call() const;
     bool add_call(call_t call);
     bool is_crowded(const ip_address_t& address) const;
     ref_ptr<race_t> find_race(const ip_address_t& address, uint16_t port) const;

@@ -105,8 +105,13 @@ void vorlix_node::take_calls() {
 bool vorlix_node::on_call(uint32_t call) {
     if (!call_taker_ || call_taker_->state() == fiber::fiber_t::state_t::finished)
         return false;
-    call_taker_->post(make_ref<call_msg_t>(this, call));
+    call_taker_->post(make_ref<call_msg_t>(this, call, lines_->caller(call)));
     return true;
+}
+
+void vorlix_node::refuse(uint32_t call) {
+    if (const auto refused = lines_->take_call(call))
+        refused->refuse(vorlix_overload);
 }
 
 } // namespace vorlix

@@ -6,6 +6,7 @@
 
 #include "actor/fiber.h"
 #include "config/setting.h"
+#include "link/connection.h"
 #include "net/proxy_search.h"
 #include "relay/identity.h"
 #include "relay/vorlix_client.h"
@@ -31,7 +32,9 @@ class listener_t;
 // All connections end before it.
 class vorlix_node : public fiber::sender_t {
 public:
-    FIBER_NOTICE(call_msg_t, (uint32_t, call)); // another computer wants a session: connection_t::accept()
+    // Another computer wants a session: connection_t::accept(), or refuse(). Of the caller only his ID is known
+    // by now, or the address of a direct line.
+    FIBER_NOTICE(call_msg_t, (uint32_t, call), (remote_t, caller));
     FIBER_NOTICE(port_msg_t, (uint16_t, port)); // as listen_port() gives it
 
     vorlix_node(config_store_t& store, ref_ptr<identity_t> identity, proxy_search_t& found_proxies);
@@ -42,6 +45,7 @@ public:
     // The calling fiber gets all calls from now on, and nobody else. Without it they are refused, and so is
     // one that isn't accepted within a minute.
     void take_calls();
+    void refuse(uint32_t call); // which costs next to nothing, unlike a connection that ends at once
 
     // At which this computer can be called, or 0. The fiber gets it at once and after each change.
     uint16_t listen_port() const;

@@ -472,6 +472,17 @@ bool accept_session_t::close(result_t reason) {
     return true;
 }
 
+void accept_session_t::show(accept_window_t& window) {
+    window.add_session(*this);
+    const accept_status_t now = status();
+    if (now.state != state_t::asking)
+        return;
+    local::permissions_t asked; // the service waits for that: a backend may hang
+    asked.profile = now.profile;
+    asked.states = now.permissions;
+    link_.send(asked);
+}
+
 void accept_session_t::tell_window() {
     if (is_telling_window_.exchange(true))
         return;
@@ -483,7 +494,7 @@ void accept_session_t::tell_window() {
             if (state == state_t::closed && is_shown_)
                 window->remove_session(*this, reason());
             else if (state != state_t::closed && !std::exchange(is_shown_, true))
-                window->add_session(*this);
+                show(*window);
             else if (state != state_t::closed)
                 window->update_session(*this);
         }

@@ -123,6 +123,7 @@ private:
     bool close(result_t reason); // false when it was
     result_t reason() const;
     void tell_window();
+    void show(accept_window_t& window);
 
     const log_source_t log_{"accepted session"};
     const surroundings_t surroundings_;

@@ -61,15 +61,18 @@ TEST_F(accept_session, begins_when_the_user_accepts) {
     viewer->ask();
     ASSERT_TRUE(eventually([&] { return host.shown() == "add"; }));
     EXPECT_EQ(host.status().state, state_t::asking);
+    EXPECT_TRUE(viewer->wait_for<local::permissions_t>()) << "the service hears that he is asked";
     viewer->press(KC_A);
     host.decide([](accept_session_t& session) {
         session.set_permission(input, true);
         session.set_permission(user_pointer, true); // nothing does that
         session.accept();
     });
-    const auto accepted = viewer->wait_for<local::permissions_t>();
-    ASSERT_TRUE(accepted);
-    EXPECT_EQ(accepted->reason, local::permissions_t::reason_t::accepted);
+    ref_ptr<local::permissions_t> accepted;
+    ASSERT_TRUE(eventually([&] {
+        accepted = viewer->last<local::permissions_t>();
+        return accepted->reason == local::permissions_t::reason_t::accepted;
+    }));
     EXPECT_TRUE(accepted->profile.has(input));
     EXPECT_FALSE(viewer->last<local::backend_ready_t>());
 

@@ -50,12 +50,14 @@ public:
     // Where choices aren't remembered, it holds for this session.
     void set(T value) {
         if (choice_.is_remembered.get()) {
+            chosen_.reset();
             own_.set(choice_.name(), setting_type_t<T>::to_text(value));
         } else {
             chosen_ = value;
             choice_.on_change();
         }
     }
+    void set_for_now(T value) { chosen_ = value; } // until the next choice, which may be remembered
 
 private:
     peer_choice_t& choice_;

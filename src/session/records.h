@@ -110,6 +110,11 @@ enum class session_event_t : uint8_t {
     computer_restarts = 10, // then the session ends with tramix_restarting
     restart_failed = 11,
     restart_not_allowed = 12,
+    waits_for_consent = 14, // of the user there, to more rights; then his display restarts
+    elevation_failed = 16,
+    elevation_denied = 17,
+    wrong_credentials = 18,
+    choose_terminal = 19, // before the login: one of several users there
 };
 struct event_t : packet_class_t<event_t, 20, 0> {
     session_event_t event = session_event_t::display_restarts;
@@ -149,16 +154,22 @@ struct restart_t : packet_class_t<restart_t, 30, 0> {
 struct command_t : packet_class_t<command_t, 23, 0> {
     enum class kind_t : uint8_t {
         switch_sides = 0,     // frontend: the host shall see the viewer's computer
+        elevate = 3,          // frontend: more rights there, if the user agrees
         display_is_clear = 5, // frontend: after session_event_t::display_is_back
+        elevate_as = 6,       // frontend: with these credentials
         switch_back = 7,      // backend, where the sides have been switched: asks the viewer to do it again
+        choose_terminal = 8,  // frontend: of this user, or without one of who sits there
         cannot_capture = 12,  // backend: the viewer is told
         can_capture = 13,
     };
     kind_t kind = kind_t::switch_sides;
+    string_t user;
+    string_t password_or_domain;
 
     command_t() = default;
-    explicit command_t(kind_t its_kind) : kind(its_kind) {}
-    void fields(record_io_t& io) override { io.u8(kind); }
+    explicit command_t(kind_t its_kind, const string_t& its_user = {}, const string_t& its_other = {})
+        : kind(its_kind), user(its_user), password_or_domain(its_other) {}
+    void fields(record_io_t& io) override { io.u8(kind).string(user, password_or_domain); }
 };
 
 // --- The service to the backend.

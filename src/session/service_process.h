@@ -39,6 +39,9 @@ public:
 
     // Has this computer restarted. The report tells whether it will, and comes on any thread.
     virtual void restart_computer(callable_t<void(bool)> report) = 0;
+
+    // For which a session waits for its process. One that needs longer hangs.
+    virtual uint32_t patience_ms() const { return 55000; }
 };
 
 } // namespace app

@@ -65,8 +65,11 @@ void service_session_t::connect(const ref_ptr<ipc_port_t>& frontend, const ipc::
     run();
 }
 
-void service_session_t::accept(uint32_t call) {
+void service_session_t::accept(uint32_t call, callers_t::key_t caller) {
     side_ = host;
+    caller_ = caller;
+    if (!callers_.take_place(caller_, fiber_)) // before anything is done for him
+        return process_.node().refuse(call);
     open_line();
     connection_->accept(call);
     run();
@@ -114,6 +117,8 @@ void service_session_t::handle(const fiber::msg_t& message) {
         on_line_filling();
     } else if (msg_cast<fiber::timer_t::expired_msg_t>(message, second_)) {
         on_second();
+    } else if (msg_cast<fiber::timer_t::expired_msg_t>(message, question_)) {
+        kill_backend(); // and another one asks
     } else if (local_ && msg_cast<vorlix::writable_msg_t>(message, *local_)) {
         connection_->set_receiving(true);
     } else if (local_ && msg_cast<vorlix::close_msg_t>(message, *local_)) {
@@ -126,6 +131,9 @@ void service_session_t::handle(const fiber::msg_t& message) {
         send_route();
     } else if (const auto* const opened = msg_cast<process_msg_t>(message)) {
         on_process(*opened);
+    } else if (msg_cast<callers_t::place_lost_msg_t>(message)) {
+        if (!admitted_)
+            end(tramix_incoming_limit_reached);
     } else if (const auto* const report = msg_cast<restart_msg_t>(message)) {
         on_restart_report(report->will_restart);
     }
@@ -164,6 +172,7 @@ void service_session_t::close() {
     set_state(closing);
     const fiber::fiber_quit_guard_t opener(opener_);
     stop_asking();
+    callers_.leave_place(*fiber_);
     count_as(nullptr);
     if (local_) {
         local_->request_writable();
@@ -317,6 +326,8 @@ void service_session_t::on_command(const local::command_t& command) {
         peer::notice_kind_t notice;
     } passed_on[] = {
         {viewer, kind_t::display_is_clear, peer::notice_kind_t::go_on},
+        {viewer, kind_t::elevate, peer::notice_kind_t::elevate},
+        {viewer, kind_t::elevate_as, peer::notice_kind_t::elevate_as},
         {host, kind_t::switch_back, peer::notice_kind_t::switch_back},
         {host, kind_t::cannot_capture, peer::notice_kind_t::cannot_capture},
         {host, kind_t::can_capture, peer::notice_kind_t::can_capture},
@@ -325,15 +336,20 @@ void service_session_t::on_command(const local::command_t& command) {
         return begin_switch();
     for (const auto& entry : passed_on) {
         if (entry.side == side_ && entry.command == command.kind)
-            tell_peer(entry.notice);
+            tell_peer(entry.notice, command.user, command.password_or_domain);
     }
 }
 
 // The other computer
 
-void service_session_t::tell_peer(peer::notice_kind_t kind) {
+void service_session_t::tell_peer(peer::notice_kind_t kind, const string_t& user,
+                                  const string_t& password_or_domain) {
     peer::notice_t notice;
     notice.kind = kind;
+    notice.user = user;
+    notice.password_or_domain = password_or_domain;
+    if (kind == peer::notice_kind_t::choose_account && user.is_empty())
+        notice.flags = peer::notice_t::is_console;
     tell_peer(notice);
 }
 
@@ -353,6 +369,9 @@ void service_session_t::on_notice(const peer::notice_t& notice) {
         {kind_t::display_restarts, session_event_t::display_restarts},
         {kind_t::display_is_back, session_event_t::display_is_back},
         {kind_t::switch_back, session_event_t::switch_back},
+        {kind_t::elevation_failed, session_event_t::elevation_failed},
+        {kind_t::elevation_denied, session_event_t::elevation_denied},
+        {kind_t::wrong_credentials, session_event_t::wrong_credentials},
         {kind_t::cannot_capture, session_event_t::cannot_capture},
         {kind_t::can_capture, session_event_t::can_capture},
     };
@@ -360,6 +379,12 @@ void service_session_t::on_notice(const peer::notice_t& notice) {
         return become_viewer();
     if (side_ == host && notice.kind == kind_t::go_on && std::exchange(waits_for_viewer_, false))
         return introduce();
+    // The frontend does so without a question: only who has been seen before has agreed to it.
+    if (notice.kind == kind_t::switch_back && !was_host_)
+        return log_write_l4(log_, "a host that was never the viewer wants to switch back");
+    if (side_ == viewer && notice.kind == kind_t::display_restarts &&
+        (notice.flags & peer::notice_t::waits_for_user))
+        return tell_local(session_event_t::waits_for_consent);
     for (const auto& entry : told) {
         if (side_ == viewer && entry.notice == notice.kind)
             tell_local(entry.event);

@@ -40,7 +40,7 @@ public:
 
     // One of the two, once. Returns when the session is over.
     void connect(const ref_ptr<ipc_port_t>& frontend, const ipc::session_request_t& request);
-    void accept(uint32_t call); // the number of a vorlix_node::call_msg_t
+    void accept(uint32_t call, callers_t::key_t caller); // the number of a vorlix_node::call_msg_t
 
 private:
     enum side_t : uint8_t { viewer = 1, host = 2, both_sides = 3 };
@@ -106,7 +106,8 @@ private:
     void tell_peer(const Record& record) {
         peer_->write_packet(record, record.channel());
     }
-    void tell_peer(peer::notice_kind_t kind);
+    void tell_peer(peer::notice_kind_t kind, const string_t& user = {},
+                   const string_t& password_or_domain = {});
     void tell_peer(peer::restart_step_t step, const blob_t& token = {});
     void tell_local(const packet_t& record);
     void tell_local(session_event_t event) { tell_local(local::event_t(event)); }
@@ -127,6 +128,8 @@ private:
     void on_login_answer(const local::login_answer_t& answer);
     void on_code_answer(const local::code_answer_t& answer);
     void on_remember_login(const peer::remember_login_t& remember);
+    void on_accounts(const peer::notice_t& notice);
+    void on_terminal_choice(const local::command_t& command);
     void on_version(const peer::version_t& version);
     void on_permission(const peer::permission_t& permission);
     void on_restart(const local::restart_t& restart);
@@ -161,6 +164,7 @@ private:
     void on_backend_ready(const local::backend_ready_t& ready);
     void on_backend_gone();
     void on_time_over();
+    void kill_backend();
     void on_restart_request(const peer::restart_t& request);
     void on_restart_report(bool will_restart);
     void become_viewer();
@@ -184,6 +188,7 @@ private:
     blob_t user_picture_;
     std::array<peer::feature_state_t, 32> features_; // by the codes of peer::permission_t
     bool is_switching_ = false;                      // the viewer waits for the host to become one
+    bool was_host_ = false;                          // before the sides were switched
 
     // What the process here sends while the line is full.
     uint32_t excess_ = 0;
@@ -201,6 +206,7 @@ private:
     uint32_t question_flags_ = 0;
     uint32_t answers_ = 0;
     bool has_failed_ = false;
+    fiber::timer_t question_;             // until the backend shows it to the user
     std::optional<admission_t> proven_;   // but for the code
     std::optional<admission_t> admitted_; // whether or not there is a backend yet
     bool waits_for_viewer_ = false;       // a new backend does, until the old picture is cleared

@@ -16,7 +16,6 @@ namespace {
 constexpr uint32_t login_ms = 600000;
 constexpr uint32_t most_answers = 3;
 
-constexpr uint32_t process_ms = 55000;
 constexpr uint32_t nobody_ms = 30000;     // until somebody is at the screen again
 constexpr uint32_t latest_news_ms = 5000; // so late a login manager tells that a login session has ended
 constexpr uint32_t look_ms = 250;
@@ -29,7 +28,6 @@ constexpr uint32_t no_session = UINT32_MAX;
 // Who asks
 
 void service_session_t::on_request(const peer::request_t& request) {
-    caller_ = callers_t::key_t(connection_->remote());
     const result_t result = judge_request(process_.settings(),
                                           request,
                                           {.caller = connection_->remote(),
@@ -86,6 +84,7 @@ void service_session_t::ask() {
 }
 
 void service_session_t::stop_asking() {
+    question_.cancel();
     if (std::exchange(visitor_.is_asked, false))
         callers_.end_question(caller_);
 }
@@ -168,6 +167,7 @@ void service_session_t::admit(admission_t admission) {
         return end(tramix_logon_disabled); // since a moment ago
     if (!has_room_for_session(process_.settings(), callers_.hosted))
         return end(tramix_incoming_limit_reached);
+    callers_.leave_place(*fiber_);
     count_as(&callers_.hosted);
     callers_.succeeded(caller_);
     trace(admission.way);
@@ -182,9 +182,12 @@ void service_session_t::admit(admission_t admission) {
 }
 
 void service_session_t::on_permissions(const local::permissions_t& permissions) {
+    question_.cancel();
+    if (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted)
+        return; // he is being asked
     granted_ = permissions.profile;
     granted_states_ = permissions.states;
-    if (!visitor_.is_asked || permissions.reason != local::permissions_t::reason_t::accepted)
+    if (!visitor_.is_asked)
         return;
     const admission_t admission = {.way = connection_trace_kind::user,
                                    .profile = {.kind = profile_choice_t::kind_t::plain}};
@@ -207,7 +210,7 @@ ref_ptr<service_session_t::process_msg_t> service_session_t::find_backend(uint32
         if (screen && screen->number != avoided) {
             if (!screen->is_x11)
                 return make_ref<process_msg_t>(nullptr, screen->number, display_server_not_supported);
-            if (auto link = process_.open_backend(*screen, process_ms))
+            if (auto link = process_.open_backend(*screen, process_.patience_ms()))
                 return make_ref<process_msg_t>(std::move(link), screen->number, tramix_ipc_error);
             avoided = screen->number;
             unrest = unrest_ms;
@@ -224,6 +227,7 @@ void service_session_t::on_process(const process_msg_t& opened) {
         return end(opened.why_none);
     if (side_ == viewer) { // the window that takes over
         start_local(opened.link);
+        send_route();
         return send_request();
     }
     if (opened.login_session != std::exchange(login_session_, opened.login_session))
@@ -239,11 +243,13 @@ void service_session_t::on_process(const process_msg_t& opened) {
         return introduce();
     waits_for_viewer_ = true; // to clear the old picture
     tell_peer(peer::notice_kind_t::display_is_back);
-    set_state(running, process_ms);
+    set_state(running, process_.patience_ms());
 }
 
 void service_session_t::introduce() {
     tell_local(visitor_);
+    if (visitor_.is_asked)
+        question_.start(process_.patience_ms());
     send_route();
     if (!admitted_)
         return;
@@ -264,7 +270,7 @@ void service_session_t::send_admission() {
     admission.channel_mask = channel_mask_;
     admission.profile = admitted_->profile;
     tell_local(admission);
-    set_state(state_, process_ms, tramix_ipc_error);
+    set_state(state_, process_.patience_ms(), tramix_ipc_error);
 }
 
 void service_session_t::on_backend_ready(const local::backend_ready_t& ready) {
@@ -286,6 +292,7 @@ void service_session_t::on_backend_ready(const local::backend_ready_t& ready) {
 
 void service_session_t::on_backend_gone() {
     local_ = nullptr;
+    question_.cancel();
     waits_for_viewer_ = false;
     ++deaths_;
     log_write_l4(log_, "the backend has died");
@@ -296,14 +303,19 @@ void service_session_t::on_backend_gone() {
     open_backend();
 }
 
-// A backend that hangs would fail all who come later, too.
 void service_session_t::on_time_over() {
-    const int32_t backend = side_ == host && admitted_ && local_ ? local_->process().handle.pid : 0;
-    if (when_over_ == tramix_ipc_error && backend > 0) {
-        log_write_l4(log_, "the backend %i hangs, and is killed", backend);
-        kill(backend, SIGKILL);
-    }
+    if (side_ == host && admitted_ && when_over_ == tramix_ipc_error)
+        kill_backend();
     end(when_over_);
+}
+
+// One that hangs would fail all who come later, too.
+void service_session_t::kill_backend() {
+    const int32_t backend = local_ ? local_->process().handle.pid : 0;
+    if (backend <= 0)
+        return;
+    log_write_l4(log_, "the backend %i hangs, and is killed", backend);
+    kill(backend, SIGKILL);
 }
 
 // The restart of this computer
@@ -362,12 +374,13 @@ void service_session_t::become_viewer() {
         return end(tramix_ipc_error);
     drop_local(tramix_switched_sides);
     admitted_.reset();
+    was_host_ = true;
     side_ = viewer;
     count_as(&callers_.viewed);
     set_state(connecting);
     opener_ = fiber::fiber_spawn([this, screen] {
         fiber_->post(make_ref<process_msg_t>(
-            process_.open_window(*screen, process_ms), screen->number, tramix_ipc_error));
+            process_.open_window(*screen, process_.patience_ms()), screen->number, tramix_ipc_error));
     });
 }
 

@@ -17,6 +17,7 @@ const std::vector<service_session_t::route_t>& service_session_t::routes() {
         route(peer, viewer, waiting, &self_t::on_login_question),
         route(peer, viewer, waiting, &self_t::on_code_question),
         route(peer, viewer, waiting, &self_t::on_remember_login),
+        route(peer, viewer, waiting, &self_t::on_accounts),
         route(peer, viewer, waiting, &self_t::on_version),
         route(peer, host, waiting, &self_t::on_proof),
         route(peer, host, waiting, &self_t::on_code),
@@ -29,6 +30,7 @@ const std::vector<service_session_t::route_t>& service_session_t::routes() {
         // From the frontend
         route(local, viewer, waiting, &self_t::on_login_answer),
         route(local, viewer, waiting, &self_t::on_code_answer),
+        route(local, viewer, waiting, &self_t::on_terminal_choice),
         route(local, viewer, running, &self_t::on_restart),
 
         // From the backend

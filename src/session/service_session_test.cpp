@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
+#include <csignal>
 #include <random>
 
 #include "actor/test_run.h"
@@ -199,6 +201,32 @@ TEST(service_session, is_refused_by_the_user) {
     });
 }
 
+TEST(service_session, has_another_backend_ask_when_one_hangs) {
+    const child_process_t hanging([] {
+        pause();
+        return 0;
+    });
+    run_in_fiber([&] {
+        test_service_t alice, bob;
+        bob.patience = 500;
+        bob.backend_pid = hanging.pid();
+        const auto frontend = alice.call(bob);
+        auto backend = bob.next_process();
+        siginfo_t end{};
+        EXPECT_TRUE(vorlix::comes_true([&] {
+            return waitid(P_PID, hanging.pid(), &end, WEXITED | WNOHANG | WNOWAIT) == 0 && end.si_pid != 0;
+        }));
+        EXPECT_EQ(end.si_status, SIGKILL);
+        bob.backend_pid = 0;
+        backend = nullptr; // as its end closes the link
+        backend = bob.next_process();
+        backend->send(local::permissions_t()); // it asks, and the user takes his time
+        EXPECT_FALSE(bob.next_process(1000));
+        accept(*backend);
+        EXPECT_TRUE(begin(*frontend, *backend));
+    });
+}
+
 TEST(service_session, counts_a_wrong_password_although_the_viewer_hangs_up) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n");
@@ -381,6 +409,17 @@ TEST(service_session, switches_its_sides_and_back) {
     });
 }
 
+TEST(service_session, shows_no_screen_to_a_host_who_asks_for_it) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        session_t session(alice, bob);
+        session.backend->send(local::command_t(kind_t::switch_back));
+        send_forward(*session.backend, "!picture");
+        EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+        EXPECT_FALSE(session.frontend->receive<local::event_t>(1));
+    });
+}
+
 TEST(service_session, comes_back_after_a_restart_of_the_computer) {
     run_in_fiber([] {
         test_service_t alice, bob;
@@ -489,6 +528,31 @@ TEST(service_session, holds_a_sender_back) {
                 EXPECT_FALSE(is_line_full());
             }
         }
+    });
+}
+
+// Whoever calls most has to make room for others.
+TEST(callers, find_a_place_among_strangers) {
+    run_in_fiber([] {
+        callers_t callers;
+        uint32_t loser = 0;
+        const fiber::fiber_children_guard sessions;
+        const auto take_place = [&](uint32_t id) {
+            vorlix::remote_t remote;
+            remote.id = id;
+            return callers.take_place(callers_t::key_t(remote), fiber::fiber_spawn([&loser, id] {
+                                          const auto message = fiber::fiber_receive();
+                                          if (message && msg_cast<callers_t::place_lost_msg_t>(*message))
+                                              loser = id;
+                                      }));
+        };
+        EXPECT_TRUE(take_place(7)); // he types his password all the time
+        for (uint32_t i = 1; i < callers_t::most_places; ++i)
+            EXPECT_TRUE(take_place(1 + i % 5));
+        EXPECT_FALSE(take_place(2));
+        EXPECT_TRUE(take_place(8));
+        EXPECT_TRUE(vorlix::comes_true([&] { return loser != 0; }));
+        EXPECT_EQ(loser, 2u);
     });
 }
 

@@ -12,8 +12,12 @@ void service_session_t::on_welcome(const peer::welcome_t& welcome) {
     log_write_l6(log_, "speaks version %u with %u", welcome.version, welcome.host_id);
     local::host_t known;
     known.host = person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
+    if (was_host_ && !known.host.is_verified) // nobody has typed an address
+        known.host.address = connection_->remote().address.host_text();
     known.program = welcome.program;
     tell_local(known);
+    if (was_host_) // this window has still to hear of it
+        send_route();
     set_state(waiting); // the host knows for how long
 }
 
@@ -52,6 +56,16 @@ void service_session_t::on_remember_login(const peer::remember_login_t& remember
     local::keep_token_t token;
     token.token = remember.salt_and_seed;
     tell_local(token);
+}
+
+void service_session_t::on_accounts(const peer::notice_t& notice) {
+    if (notice.kind == peer::notice_kind_t::accounts)
+        tell_local(session_event_t::choose_terminal);
+}
+
+void service_session_t::on_terminal_choice(const local::command_t& command) {
+    if (command.kind == local::command_t::kind_t::choose_terminal)
+        tell_peer(peer::notice_kind_t::choose_account, command.user, command.password_or_domain);
 }
 
 void service_session_t::on_version(const peer::version_t& version) {

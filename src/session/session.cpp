@@ -63,15 +63,22 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
 session_t::session_t(const surroundings_t& surroundings, session_window_t& window, call_t call,
                      link_end_t link)
     : surroundings_(surroundings), window_(window), call_(std::move(call)), ui_(surroundings.ui),
-      control_(surroundings.pool.executor()), login_(surroundings.settings, call_.password),
+      control_(surroundings.pool.executor()),
+      opening_(std::make_shared<msg_port_t>(surroundings.pool.executor())),
+      login_(surroundings.settings, call_.password),
       next_attempt_([this] { control_.post([this] { connect(); }); }),
       settings_(surroundings.settings, [this] { ui_.post([this] { apply_settings(); }); }),
       lock_always_(surroundings.settings, layer_id_t::system, "kl.security.sess.lock_remote_account",
                    [this] { ui_.post([this] { apply_settings(); }); }),
       input_([this](const peer::record_t& record) { send(record); },
-             [this] { ui_.post([this] { input_.flush(); }); }) {
+             [this] { ui_.post([this] { input_.flush(); }); }),
+      follower_(surroundings.settings, [this] { ui_.post([this] { follow_monitor(); }); }),
+      follow_timer_([this] { ui_.post([this] { follow_monitor(); }); }) {
+    if (call_.view_mode)
+        settings_.view_mode.set_for_now(*call_.view_mode);
     ui_.open();
     control_.open();
+    opening_->open();
     tell_window([](session_window_t& shown) {
         shown.show_connection_state(connection_state_t::connecting, result_success);
     });
@@ -94,6 +101,7 @@ session_t::~session_t() {
     ui_.close();
     layout_.reset();
     next_attempt_.stop();
+    opening_->close();
     control_.close();
     surroundings_.pool.call_wait([this] {
         if (const auto current = current_link())
@@ -129,12 +137,22 @@ void session_t::connect() {
     const typed_address_t address(call_.address);
     if (!address.endpoint.is_set())
         return finish(nullptr, result_invalid_address);
-    const auto opened = use_link(surroundings_.open_link());
+    surroundings_.open_link([this, answers = opening_, number = link_number_](link_end_t end) {
+        const auto opened = std::make_shared<link_end_t>(std::move(end));
+        answers->post([this, opened, number] {
+            if (number == link_number_) // nobody has ended the call meanwhile
+                call(std::move(*opened));
+        });
+    });
+}
+
+void session_t::call(link_end_t end) {
+    const auto opened = use_link(std::move(end));
     if (!opened)
         return;
     const local::person_t owner = surroundings_.owner();
     ipc::session_request_t request;
-    request.address = address.endpoint;
+    request.address = typed_address_t(call_.address).endpoint;
     request.name = owner.name;
     request.picture = owner.picture;
     request.channel_mask = call_.channel_mask;
@@ -158,6 +176,7 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
 }
 
 void session_t::close_link() {
+    ++link_number_;
     std::shared_ptr<link_t> old;
     {
         const std::lock_guard guard(mutex_);
@@ -331,15 +350,16 @@ void session_t::on_start(const local::session_start_t& start) {
     ui_.post([this] { begin(true); });
 }
 
+void session_t::show_notice(session_notice_t notice) {
+    tell_window([notice](session_window_t& window) { window.show_session_event(notice); });
+}
+
 void session_t::on_event(const local::event_t& record) {
     using event_t = local::session_event_t;
-    const auto show = [this](session_notice_t notice) {
-        tell_window([notice](session_window_t& window) { window.show_session_event(notice); });
-    };
     switch (record.event) {
     case event_t::display_restarts:
         ui_.post([this] { input_.release(); });
-        return show(session_notice_t::display_restarts);
+        return show_notice(session_notice_t::display_restarts);
     case event_t::display_is_back:
         renew_receiver();
         {
@@ -355,12 +375,23 @@ void session_t::on_event(const local::event_t& record) {
     case event_t::switch_back:
         return switch_sides();
     case event_t::cannot_capture:
-        return show(session_notice_t::cannot_capture);
+        return show_notice(session_notice_t::cannot_capture);
     case event_t::can_capture:
         set_state(connection_state_t::waiting_for_image);
         return request_reset(); // or nothing would come before the screen changes
     case event_t::computer_restarts:
         return; // the session's end follows
+    case event_t::waits_for_consent:
+        ui_.post([this] { input_.release(); });
+        return show_notice(session_notice_t::waits_for_consent);
+    case event_t::elevation_failed:
+        return show_notice(session_notice_t::elevation_failed);
+    case event_t::elevation_denied:
+        return show_notice(session_notice_t::elevation_denied);
+    case event_t::wrong_credentials:
+        return show_notice(session_notice_t::wrong_credentials);
+    case event_t::choose_terminal:
+        return tell_window([](session_window_t& window) { window.show_terminal_dialog(); });
     case event_t::restart_failed:
     case event_t::restart_not_allowed:
         control_.post([this] {
@@ -369,8 +400,8 @@ void session_t::on_event(const local::event_t& record) {
             if (const auto current = current_link())
                 current->service.send(local::restart_t(peer::restart_step_t::forget_token));
         });
-        return show(record.event == event_t::restart_failed ? session_notice_t::restart_failed
-                                                            : session_notice_t::restart_not_allowed);
+        return show_notice(record.event == event_t::restart_failed ? session_notice_t::restart_failed
+                                                                   : session_notice_t::restart_not_allowed);
     }
 }
 
@@ -397,7 +428,11 @@ void session_t::add_peer_handlers(link_t& link) {
             const std::lock_guard guard(mutex_);
             active_monitor_ = record->index;
         }
-        tell_window([](session_window_t& window) { window.update_status(); });
+        ui_.post([this, monitor = record->index] {
+            follower_.set_active(monitor, monotonic_ms());
+            follow_monitor();
+            window_.update_status();
+        });
     }));
     peer.add_handler(record_handler<peer::pointer_place_t>([this](const auto& record) {
         tell_window([place = point_t{record->x, record->y}](session_window_t& window) {
@@ -412,10 +447,14 @@ void session_t::add_peer_handlers(link_t& link) {
         ui_.post([this] { apply_settings(); });
     }));
     peer.add_handler(record_handler<peer::command_result_t>([this](const auto& record) {
-        if (record->command == static_cast<uint8_t>(session_command_t::privacy) && record->status != 0)
-            tell_window([](session_window_t& window) {
-                window.show_session_event(session_notice_t::privacy_failed);
-            });
+        const auto is_result_of = [&](session_command_t command) {
+            return record->command == static_cast<uint8_t>(command);
+        };
+        if (is_result_of(session_command_t::privacy) && record->status != peer::command_result_t::done)
+            show_notice(session_notice_t::privacy_failed);
+        else if (is_result_of(session_command_t::send_screen) &&
+                 record->status == peer::command_result_t::unsupported)
+            show_notice(session_notice_t::no_screen);
     }));
     peer.add_handler(record_handler<peer::input_trouble_t>(
         [this](const auto& record) { log_write_l5(log_, "the host's input has trouble %u", record->code); }));
@@ -474,8 +513,11 @@ void session_t::show_new_pictures() {
         for (const uint8_t monitor : std::exchange(new_pictures_, {}))
             shown[monitor] = pictures_[monitor];
     }
-    for (const auto& [monitor, picture] : shown)
+    for (const auto& [monitor, picture] : shown) {
+        if (picture)
+            follower_.set_seen(monitor);
         window_.show_picture(monitor, picture);
+    }
 }
 
 void session_t::on_paused(bool is_paused) {
@@ -504,10 +546,11 @@ void session_t::begin(bool is_new) {
         settings_.set_peer(peer_identity().id);
         input_.set_dump(surroundings_.settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
-        if (insta_fullscreen.value_or(false))
+        if (call_.is_full_screen || insta_fullscreen.value_or(false))
             window_.set_fullscreen(true);
     }
-    there_.clear();
+    follower_.set_active(-1, monotonic_ms());          // until the host tells it
+    there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
     quality_.reset();
     send(session_command_t::send_screen, 1);
     apply_settings();
@@ -524,6 +567,7 @@ void session_t::apply_settings() {
     set_there(session_command_t::show_pointer, static_cast<int32_t>(settings_.show_remote_cursor.get()));
     set_there(session_command_t::move_size_help, settings_.move_size_help.get());
     apply_quality();
+    follow_monitor();
 
     const auto set_feature = [this](permission_id_t permission, bool on) {
         const auto state = permission_state(permission);
@@ -569,6 +613,22 @@ void session_t::apply_quality() {
         send_level(levels[preset]);
 }
 
+void session_t::follow_monitor() {
+    const uint64_t now = monotonic_ms();
+    const auto due = settings_.follow_remote_focus.get() == 1 ? follower_.due_ms() : std::nullopt;
+    if (!due)
+        follow_timer_.stop();
+    else if (*due > now)
+        follow_timer_.start_once((*due - now) * 1000);
+    else
+        window_.follow_monitor(follower_.follow(now));
+}
+
+void session_t::send_pointer(const view_pointer_event_t& event) {
+    follower_.note_pointer(monotonic_ms());
+    input_.handle_pointer(event);
+}
+
 void session_t::set_there(session_command_t command, int32_t argument) {
     const auto [known, is_new] = there_.try_emplace(command, argument);
     if (is_new || std::exchange(known->second, argument) != argument)
@@ -606,6 +666,7 @@ void session_t::request_refresh() {
 }
 
 void session_t::select_monitor(uint8_t index) {
+    follower_.note_choice();
     peer::monitor_choice_t choice;
     choice.index = index;
     send(choice);
@@ -619,6 +680,11 @@ void session_t::set_dimensions(extent_t view) {
 
 void session_t::reset_resolution() {
     send(session_command_t::reset_mode, 0);
+}
+
+void session_t::tell_service(const packet_t& record) const {
+    if (const auto current = current_link())
+        current->service.send(record);
 }
 
 void session_t::send(const peer::record_t& record) const {

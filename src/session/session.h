@@ -17,6 +17,7 @@
 #include "ipc/ipc_channel.h"
 #include "ipc/session_channel.h"
 #include "session/features.h"
+#include "session/monitor_follower.h"
 #include "session/peer_settings.h"
 #include "session/records.h"
 #include "session/session_window.h"
@@ -54,13 +55,17 @@ public:
         dispatcher_t& ui; // the thread of the windows
         x_dispatcher_t& x11;
         config_store_t& settings;
-        callable_t<link_end_t()> open_link;  // to the service, on the control thread: it may take long
+        // To the service, which may have to be started for it. The answer comes on another thread, and may
+        // come when the session has gone.
+        callable_t<void(callable_t<void(link_end_t)> then)> open_link;
         callable_t<local::person_t()> owner; // of this process, on any thread: his name and picture
     };
     struct call_t {
         string_t address;  // as typed; "/np" at its end: never ask for a password, wait for the user there
         string_t password; // to be tried first
-        uint32_t channel_mask = 125; // all but files and VPN
+        uint32_t channel_mask = 125;            // all but files and VPN
+        bool is_full_screen = false;            // at first
+        std::optional<uint32_t> view_mode = {}; // until the user chooses another: see peer_settings_t
     };
 
     session_t(const surroundings_t& surroundings, session_window_t& window, call_t call);
@@ -70,6 +75,7 @@ public:
 
     void end();   // by the user here. The window hears nothing more.
     void retry(); // the same call again, after it was closed
+    bool can_retry() const { return !call_.address.is_empty(); } // not where the other side has called
 
     // The answers to the window's dialogs.
     void submit_password(const string_t& password, bool remember);
@@ -100,10 +106,22 @@ public:
     void restart_remote(bool force);
     void request_refresh(); // of all that isn't a picture
 
+    // What only hosts with another system offer, and announce: see session_other_systems.cpp.
+    bool can_elevate() const; // have the program there get more rights, if its user agrees
+    bool can_elevate_with_password() const;
+    void elevation_request();
+    void elevation_answer(const string_t& user, const string_t& password); // without asking him
+    void choose_terminal(const string_t& account); // "DOMAIN\\user"; "" for who sits there
+    bool has_ctrl_alt_del() const;
+    bool can_ctrl_alt_del() const; // he may send it now
+    void send_ctrl_alt_del();
+    bool has_android_keys() const;
+    void send_special_key(uint16_t key, bool is_down); // KC_ANDROID_BACK and so on
+
     // Keyboard and pointer. What is down is let go when he may no longer control, and when the screen is
     // gone.
     void send_key(const view_key_event_t& event) { input_.handle_key(event); }
-    void send_pointer(const view_pointer_event_t& event) { input_.handle_pointer(event); }
+    void send_pointer(const view_pointer_event_t& event);
     void send_text(const string_t& text) { input_.type(text); }
     void release_input() { input_.release(); } // the view has lost the focus
     bool use_unicode_keys() const;             // what is typed there are characters: the keyboards differ
@@ -124,6 +142,7 @@ private:
 
     // On the control thread
     void connect();
+    void call(link_end_t end);
     std::shared_ptr<link_t> use_link(link_end_t end);
     void close_link();
     void answer_login(const ref_ptr<local::login_question_t>& question);
@@ -151,11 +170,14 @@ private:
     void apply_quality();
     void set_there(session_command_t command, int32_t argument); // unless it is so already
     void show_new_pictures();
+    void follow_monitor();
 
     void set_state(connection_state_t state, result_t reason = result_success);
     void end_with(const link_t* link, result_t result); // on any thread, as the next three
     void tell_window(callable_t<void(session_window_t&)> call);
+    void show_notice(session_notice_t notice);
     std::shared_ptr<link_t> current_link() const;
+    void tell_service(const packet_t& record) const;
     void send(const peer::record_t& record) const;
     void send(session_command_t command, int32_t argument) const;
     template <class T>
@@ -189,6 +211,8 @@ private:
     std::unique_ptr<screen_receiver_t> receiver_; // only for the workers
 
     // Only for the control thread
+    const std::shared_ptr<msg_port_t> opening_; // for the answer of open_link()
+    uint32_t link_number_ = 0;                  // of the newest one that was wanted
     viewer_login_t login_;
     uint64_t back_until_ms_ = 0;                  // when waiting for the other computer's restart ends
     std::optional<peer::restart_step_t> restart_; // once there is a token to come back with
@@ -198,6 +222,8 @@ private:
     peer_settings_t settings_;
     setting_t<uint32_t> lock_always_;
     view_input_t input_;
+    monitor_follower_t follower_;
+    posix_timer_t follow_timer_;
     std::map<session_command_t, int32_t> there_; // what has been asked of the host
     std::optional<std::array<uint32_t, 4>> quality_;
 

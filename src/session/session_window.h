@@ -21,13 +21,17 @@ enum class connection_state_t : uint32_t {
     waiting_for_image = 8,
 };
 
-// What the window tells the user meanwhile. The numbers of those that a host without Linux could bring are
-// left out.
+// What the window tells the user meanwhile.
 enum class session_notice_t : uint32_t {
     cannot_capture = 2,
     display_restarts = 3,
+    elevation_failed = 4,
+    elevation_denied = 5,
+    wrong_credentials = 6,
     restart_failed = 7,
     restart_not_allowed = 9,
+    waits_for_consent = 11, // of the user there, to more rights for the program
+    no_screen = 12,         // it can't be shown at all, as with other display servers than X
     privacy_failed = 13,
 };
 
@@ -44,6 +48,7 @@ public:
     // peer::login_question_t: whether the user over there may accept, too.
     virtual void show_password_dialog(bool may_remember, uint32_t flags) = 0;
     virtual void show_two_factor_dialog() = 0;
+    virtual void show_terminal_dialog() = 0; // answered by session_t::choose_terminal()
 
     // The screen, as view_port_t takes it. A picture comes whenever it has changed; null: the monitor has
     // none.
@@ -55,6 +60,9 @@ public:
 
     // What session_t answers has changed: who is there, permissions, route, settings, the monitor in use.
     virtual void update_status() = 0;
+
+    // The active window there has moved to it, and the user wants to see that.
+    virtual void follow_monitor(uint8_t monitor) = 0;
 
     virtual void set_fullscreen(bool on) = 0;
     virtual void close() = 0; // the sides have been switched: this computer is seen now

@@ -19,8 +19,9 @@ void sessions_t::take_calls() {
     process_.node().take_calls();
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const call = msg_cast<vorlix::vorlix_node::call_msg_t>(*message, process_.node()))
-            fiber::fiber_spawn(
-                [this, number = call->call] { service_session_t(process_, callers_).accept(number); });
+            fiber::fiber_spawn([this, number = call->call, caller = callers_t::key_t(call->caller)] {
+                service_session_t(process_, callers_).accept(number, caller);
+            });
     }
 }
 

@@ -16,7 +16,7 @@ shared_screen_t::shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool,
       }) {
     input_.set_dump(dumps_keys);
     for (record_handler_t handler : input_.record_handlers()) {
-        if (handler.type != peer::presence_t::packet_info.type) {
+        if (handler.type != peer::ctrl_alt_del_t::packet_info.type) {
             handler.call = [call = handler.call, on_activity](const ref_ptr<packet_t>& record) {
                 on_activity();
                 return call(record);
@@ -75,6 +75,8 @@ bool shared_screen_t::on_command(session_command_t command, int32_t argument) {
                                                                                       : pointer_mode_t::never;
         desktop_.set_pointer_mode(this, pointer_mode_);
         return true;
+    case session_command_t::move_size_help:
+        return true; // how windows are moved here is their manager's choice
     case session_command_t::tell_anew:
         desktop_.state.request_notify();
         return true;

@@ -128,6 +128,9 @@ public:
     }
 
     vorlix::endpoint_t address() const { return node_.address(); }
+    uint32_t patience_ms() const override { return patience; }
+    uint32_t patience = service_process_t::patience_ms();
+    int32_t backend_pid = 0; // of those that are started
     bool can_restart = true;
     callable_t<void(callable_t<void(bool)>)> on_restart; // in place of the answer
 
@@ -135,7 +138,7 @@ private:
     ref_ptr<ipc_port_t> open() {
         auto [service, process] = make_link();
         started_.push_back(std::move(process));
-        return make_ref<ipc_port_t>(std::move(service));
+        return make_ref<ipc_port_t>(std::move(service), ipc_process_t{.handle = {.pid = backend_pid}});
     }
 
     vorlix::test_node_t node_;

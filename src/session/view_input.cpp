@@ -96,9 +96,31 @@ void view_input_t::type(const string_t& text) {
     }
 }
 
+void view_input_t::press_extra_key(uint16_t key, bool is_down) {
+    if (!is_allowed_ || is_down == (key == extra_key_))
+        return;
+    peer::key_t record;
+    if (const uint16_t held = std::exchange(extra_key_, is_down ? key : uint16_t{})) {
+        record.key = held;
+        record.flags = peer::key_t::release;
+        send(record);
+    }
+    if (is_down) {
+        record.key = key;
+        record.flags = 0;
+        send(record);
+    }
+}
+
+void view_input_t::press_ctrl_alt_del() {
+    peer::ctrl_alt_del_t record;
+    send(record);
+}
+
 void view_input_t::release() {
     flush();
     keys_.release_keys();
+    press_extra_key(extra_key_, false);
     for (uint32_t button = 1; held_; button <<= 1) {
         if (held_ & button)
             send_pointer({.place = last_place_, .buttons = button << 1});

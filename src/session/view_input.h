@@ -37,8 +37,11 @@ public:
     // Of moves alone, one in 8 ms leaves; the last one always does.
     void handle_pointer(const view_pointer_event_t& event);
     void type(const string_t& text);
-    void release(); // all keys and buttons that are down
-    void flush();   // the last move
+    // A key_code_t that no keyboard here has. One of them is down at a time.
+    void press_extra_key(uint16_t key, bool is_down);
+    void press_ctrl_alt_del(); // also while he may not control
+    void release();            // all keys and buttons that are down
+    void flush();              // the last move
 
 private:
     void send_pointer(const view_pointer_event_t& event);
@@ -52,6 +55,7 @@ private:
     bool dumps_ = false;
     uint8_t number_ = 0; // of the next record
     uint32_t held_ = 0;  // buttons, each by the bit with which it went down
+    uint16_t extra_key_ = 0;
     uint64_t last_move_ms_ = 0;
     point_t last_place_{-1, -1};
     std::optional<view_pointer_event_t> waiting_;

@@ -30,6 +30,7 @@ public:
     // The session is over, and its user has read why: the first page is back, with the address in its field.
     // Deletes the page, so it is the last thing that a handler does.
     virtual void leave() = 0;
+    virtual bool ends_with_session() const = 0; // the whole window, instead of that
 
 protected:
     ~session_frame_t() = default;

@@ -18,8 +18,9 @@ namespace app {
 //       desktop.click("OK");
 //       EXPECT_TRUE(eventually([&] { return clicks == 1; }));
 //   });
+inline extent_t test_screen = {1024, 768}; // until the first use
 struct test_windows_t {
-    test_windows_t() : desktop({1024, 768}) {
+    test_windows_t() : desktop(test_screen) {
         log_set_file_path(desktop.path("log"));
         desktop.start_window_manager();
     }

@@ -61,6 +61,7 @@ bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
         if (entry->ifa_netmask)
             found.netmask = address_of(entry->ifa_netmask);
         found.name = entry->ifa_name;
+        found.is_connected = (entry->ifa_flags & IFF_UP) && (entry->ifa_flags & IFF_RUNNING);
     }
     out.swap(interfaces);
     return true;

@@ -16,6 +16,7 @@ struct network_interface_t {
     mac_address_t hardware_address; // zero where it has none
     ipv4_t netmask{255, 255, 255, 255};
     string_t name;
+    bool is_connected = false; // it is up, and has a cable or a station
 };
 
 // Every IPv4 address of every interface, down ones too, but not the loopback's. An interface with several

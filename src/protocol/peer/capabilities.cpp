@@ -52,8 +52,6 @@ constexpr std::array names = {
     "block_session_record",
 };
 
-constexpr uint16_t linux_platform = 2;
-
 constexpr auto own_capabilities = [] {
     using enum capability_t;
     return capability_flags_t::of(sound_src,
@@ -115,7 +113,7 @@ string_t capabilities_to_string(capability_flags_t flags) {
 }
 
 version_record_t own_version_record() {
-    return this_build(own_capabilities, linux_platform);
+    return this_build(own_capabilities, platform_linux);
 }
 
 version_record_t basic_version_record() {

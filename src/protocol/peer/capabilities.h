@@ -83,10 +83,13 @@ private:
 
 string_t capabilities_to_string(capability_flags_t flags); // "sound_src, keyboard2"
 
+// The systems that programs run on, as far as that matters to others.
+enum platform_t : uint16_t { platform_linux = 2, platform_android = 6 };
+
 // What a program can do, and which one it is.
 struct version_record_t {
     capability_flags_t capabilities;
-    uint16_t platform = 0; // 2 is Linux
+    uint16_t platform = 0; // platform_t
     uint16_t major = 0;
     uint16_t minor = 0;
     uint16_t patch = 0;

@@ -57,11 +57,11 @@ void login_answer_t::fields(record_io_t& io) {
 
 void notice_t::fields(record_io_t& io) {
     io.u8(kind);
-    if (kind == notice_kind_t::message || kind == notice_kind_t::message_2)
-        io.string(title, text);
+    if (kind == notice_kind_t::elevate_as || kind == notice_kind_t::choose_account)
+        io.string(user, password_or_domain);
     io.u32(flags);
-    if (kind == notice_kind_t::list)
-        io.u32(number).list(texts);
+    if (kind == notice_kind_t::accounts)
+        io.u32(number).list(accounts);
 }
 
 void version_t::fields(record_io_t& io) {
@@ -143,7 +143,7 @@ void add_backend_records(prot_registry_t& records) {
     records.set<command_t>();
     records.set<monitor_choice_t>();
     records.set<virtual_key_t>();
-    records.set<presence_t>();
+    records.set<ctrl_alt_del_t>();
     records.set<pointer_t>();
     records.set<key_t>();
     records.set<touch_t>();

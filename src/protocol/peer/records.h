@@ -114,22 +114,30 @@ enum class notice_kind_t : uint8_t {
     display_restarts = 2,
     display_is_back = 3,
     go_on = 4,
-    restart_display = 5, // the viewer asks for it
+    elevate = 5, // the viewer wants more rights for the program there: its user decides
     switch_back = 7,
-    message = 8, // with its two texts
+    elevate_as = 8, // the same by the name and password of one who has them
+    elevation_failed = 9,
+    elevation_denied = 10,
+    wrong_credentials = 11,
     cannot_capture = 12,
     can_capture = 13,
-    list = 14, // with a number and texts
-    message_2 = 15,
+    accounts = 14,       // whose login sessions there are: the viewer chooses
+    choose_account = 15, // by name and domain
 };
 
 struct notice_t : record_class_t<notice_t, 24, 3> {
+    enum flags_t : uint32_t {
+        is_console = 1,     // of choose_account: who sits there, whatever his name
+        waits_for_user = 4, // of display_restarts: he has to agree first
+    };
+
     notice_kind_t kind = notice_kind_t::switch_sides;
-    string_t title;
-    string_t text;
+    string_t user;
+    string_t password_or_domain;
     uint32_t flags = 0;
     uint32_t number = 0;
-    array_t<string_t> texts;
+    array_t<string_t> accounts;
 
     void fields(record_io_t& io) override;
 };
@@ -255,6 +263,8 @@ struct option_t : record_class_t<option_t, 20, 1> {
 };
 
 struct command_result_t : record_class_t<command_result_t, 63, 3> {
+    enum status_t : uint8_t { done, failed, forbidden, unsupported };
+
     uint8_t command = 0; // both are the command's own
     int32_t argument = 0;
     uint8_t status = 0;
@@ -289,7 +299,7 @@ struct virtual_key_t : record_class_t<virtual_key_t, 14, 1> {
     uint8_t* sub_id_field() override { return &number; }
 };
 
-struct presence_t : record_class_t<presence_t, 15, 1> {
+struct ctrl_alt_del_t : record_class_t<ctrl_alt_del_t, 15, 1> { // no program can press these keys itself
     uint8_t number = 0;
 
     void fields(record_io_t& io) override { io.u8(number); }

@@ -92,14 +92,17 @@ TEST(peer_records, have_their_form_on_the_wire) {
         {filled<code_answer_t>([](auto& r) { r.code = "012345"; }), "000000000000000000000006303132333435"},
         {filled<remember_login_t>([](auto& r) { r.salt_and_seed = blob_t(bytes_of("ab")); }),
          "00000002616200000000"},
-        {filled<notice_t>([](auto& r) { r.kind = notice_kind_t::display_restarts, r.flags = 4; }),
+        {filled<notice_t>(
+             [](auto& r) { r.kind = notice_kind_t::display_restarts, r.flags = notice_t::waits_for_user; }),
          "0200000004"},
-        {filled<notice_t>([](auto& r) { r.kind = notice_kind_t::message, r.title = "a", r.text = "b"; }),
+        {filled<notice_t>(
+             [](auto& r) { r.kind = notice_kind_t::elevate_as, r.user = "a", r.password_or_domain = "b"; }),
          "08"
          "0000000161"
          "0000000162"
          "00000000"},
-        {filled<notice_t>([](auto& r) { r.kind = notice_kind_t::list, r.number = 1, r.texts = {"a"}; }),
+        {filled<notice_t>(
+             [](auto& r) { r.kind = notice_kind_t::accounts, r.number = 1, r.accounts = {"a"}; }),
          "0e"
          "00000000"
          "00000001"
@@ -154,7 +157,7 @@ TEST(peer_records, have_their_form_on_the_wire) {
         {filled<virtual_key_t>(
              [](auto& r) { r.number = 1, r.is_down = true, r.virtual_key = 65, r.flags = 2; }),
          "01014102"},
-        {filled<presence_t>([](auto& r) { r.number = 200; }), "c8"},
+        {filled<ctrl_alt_del_t>([](auto& r) { r.number = 200; }), "c8"},
         {filled<pointer_t>(
              [](auto& r) { r.x = 1, r.y = 2, r.wheel = -1, r.buttons = pointer_t::no_wheel, r.number = 6; }),
          "00010002ffff800806"},

@@ -160,7 +160,9 @@ void caller_page_t::show_state() {
 string_t caller_page_t::end_text() const {
     if (!reason_ || *reason_ == result_success)
         return {};
-    const end_reason_t& end = find_end_reason(*reason_, true);
+    if (*reason_ == tramix_auth_failed || *reason_ == tramix_two_factor_auth_failed)
+        return tr("kl.accept.wrong_login"); // the other texts are for the caller
+    const end_reason_t& end = find_end_reason(*reason_, own_trouble_t::none);
     return end.name ? tr(string_format("kl.dlg.closed.%s.message", end.name))
                     : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason_->to_string());
 }

@@ -10,6 +10,10 @@ using state_t = accept_status_t::state_t;
 
 namespace {
 
+// Of those whose callers have gone. Else a stranger who calls again and again would make the row of tabs, and
+// with it the window, wider than the screen.
+constexpr auto most_old_pages = 3;
+
 class close_dialog_t final : public dialog_t {
 public:
     explicit close_dialog_t(callable_t<void()> confirmed)
@@ -55,6 +59,9 @@ void callers_window_t::add_session(accept_session_t& session) {
         page->begin(session);
         tabs_.set_title(*page, page->title());
     } else {
+        const auto is_old = [](const auto& other) { return !other->session(); };
+        if (std::ranges::count_if(pages_, is_old) >= most_old_pages)
+            close_page(**std::ranges::find_if(pages_, is_old));
         pages_.push_back(std::make_unique<caller_page_t>(
             session,
             caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},

@@ -62,6 +62,12 @@ private:
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
 };
 
+// What the user has let him in with; before that the backend only tells what it asks about.
+ref_ptr<local::permissions_t> acceptance(const test_visitor_t& viewer) {
+    const auto told = viewer.last<local::permissions_t>();
+    return told && told->reason == local::permissions_t::reason_t::accepted ? told : nullptr;
+}
+
 TEST_F(callers_window, lets_the_user_decide_and_end_it) {
     use_windows([&](test_desktop_t& desktop) {
         const auto viewer = connect();
@@ -69,9 +75,8 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
         desktop.wait_for("Alice");
         desktop.click("Allow to take control");
         desktop.click("Accept");
-        const auto accepted = viewer->wait_for<local::permissions_t>();
-        ASSERT_TRUE(accepted);
-        EXPECT_FALSE(accepted->profile.has(input));
+        ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+        EXPECT_FALSE(acceptance(*viewer)->profile.has(input));
         viewer->enter();
         ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
         desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
@@ -105,7 +110,7 @@ TEST_F(callers_window, lets_nobody_in_by_a_stray_key) {
         desktop.wait_for("Accept");
         EXPECT_TRUE(eventually([&] { return read_file(path) == text; })) << read_file(path);
 
-        EXPECT_FALSE(first->last<local::permissions_t>());
+        EXPECT_FALSE(acceptance(*first));
         EXPECT_FALSE(first->last<local::end_t>());
 
         // He has the window in front of him, and writes there while the next one calls. What his keys do to
@@ -118,8 +123,39 @@ TEST_F(callers_window, lets_nobody_in_by_a_stray_key) {
         const auto second = connect();
         second->ask();
         writer.join();
-        EXPECT_FALSE(second->last<local::permissions_t>());
+        EXPECT_FALSE(acceptance(*second));
         EXPECT_FALSE(second->last<local::end_t>());
+    });
+}
+
+// It becomes an icon when the user has accepted, and the next one calls at that very moment.
+TEST_F(callers_window, is_there_for_the_next_one) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = connect();
+        const auto next = connect();
+        first->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*first) != nullptr; }));
+        next->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
+    });
+}
+
+// Each time, a page stays to tell of it.
+TEST_F(callers_window, has_room_for_who_calls_again_and_again) {
+    use_windows([&](test_desktop_t& desktop) {
+        int width = 0;
+        for (int call = 0; call < 8; ++call) {
+            auto viewer = connect();
+            viewer->ask();
+            desktop.wait_for("Accept");
+            if (call == 0)
+                width = desktop.wait_for_window("Kelvane").width();
+            viewer = nullptr;
+            desktop.wait_for("Close");
+        }
+        EXPECT_EQ(desktop.wait_for_window("Kelvane").width(), width);
     });
 }
 
@@ -129,7 +165,7 @@ TEST_F(callers_window, is_out_of_reach_for_viewers) {
         const auto viewer = connect();
         viewer->ask();
         desktop.click("Accept");
-        ASSERT_TRUE(viewer->wait_for<local::permissions_t>());
+        ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
         viewer->enter();
         ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
         const auto next = connect();
@@ -144,9 +180,9 @@ TEST_F(callers_window, is_out_of_reach_for_viewers) {
             viewer->send(click);
         }
         EXPECT_TRUE(viewer->wait_for<peer::input_trouble_t>());
-        EXPECT_FALSE(next->last<local::permissions_t>());
+        EXPECT_FALSE(acceptance(*next));
         desktop.click("Accept");
-        EXPECT_TRUE(next->wait_for<local::permissions_t>());
+        EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
     });
 }
 

@@ -2,6 +2,7 @@
 
 #include "ui/main/end_reasons.h"
 #include "ui/main/own_address.h"
+#include "ui/session/session_dialogs.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/progress.h"
 
@@ -60,7 +61,9 @@ public:
                       .title = tr(was_wrong ? "kl.dlg.closed.two_factor_auth_failed.title"
                                             : "kl.dlg.two_factor_auth.title")},
                      false, std::move(answered), std::move(canceled)) {
-        set_content(label(tr("kl.dlg.two_factor_auth.code"), {.is_bold = true, .wraps = true}), entry());
+        set_content(label(tr("kl.dlg.two_factor_auth.code"), {.is_bold = true, .wraps = true}),
+                    label(tr("kl.dlg.two_factor_auth.help"), wrapped),
+                    entry());
     }
 };
 
@@ -72,6 +75,14 @@ const char* password_text(uint32_t flags) {
     return (flags & if_open) == if_open ? "kl.dlg.passwd.msg_pw_or_open" : "kl.dlg.passwd.msg";
 }
 
+// Its button ends the session. So no key presses that before the user has turned to it by the Tab key: he may
+// have typed an address, and go on writing, however slowly.
+class patient_dialog_t final : public dialog_t {
+public:
+    using dialog_t::dialog_t;
+    void grab_focus() override {}
+};
+
 } // namespace
 
 // A dialog without a question. Its texts are "NAME.title" and "NAME.message" or, in older ones, "NAME.msg".
@@ -81,6 +92,7 @@ struct connection_page_t::message_t {
         ok,           // leaves it, since it has ended
         close,        // only the dialog
         retry_cancel, // it has ended, but may be had after all
+        elevate_cancel,
     };
     const char* drawing;
     color_t color;
@@ -102,8 +114,13 @@ connection_page_t::connection_page_t(application_t& application, session_frame_t
 }
 
 void connection_page_t::show(const message_t& message, const string_t& text) {
-    auto dialog = std::make_unique<dialog_t>(dialog_style_t{
-        .drawing = {message.drawing, drawing_size, message.color}, .title = tr(message.title)});
+    const dialog_style_t style = {.drawing = {message.drawing, drawing_size, message.color},
+                                  .title = tr(message.title)};
+    const bool ends_session =
+        session_.state() != connection_state_t::closed &&
+        (message.buttons == message_t::buttons_t::cancel || message.buttons == message_t::buttons_t::ok);
+    std::unique_ptr<dialog_t> dialog =
+        ends_session ? std::make_unique<patient_dialog_t>(style) : std::make_unique<dialog_t>(style);
     auto content = row({.spacing = 10}, grow(label(text.is_empty() ? tr(message.text) : text, wrapped)));
     if (message.is_busy)
         content->add(std::make_unique<spinner_t>());
@@ -125,6 +142,10 @@ void connection_page_t::show(const message_t& message, const string_t& text) {
         break;
     case message_t::buttons_t::retry_cancel:
         dialog->set_buttons(with("kl.dlg.retry", {this, &connection_page_t::retry}),
+                            with("kl.dlg.cancel", leave));
+        break;
+    case message_t::buttons_t::elevate_cancel:
+        dialog->set_buttons(with("kl.dlg.retry", {&session_, &session_t::elevation_request}),
                             with("kl.dlg.cancel", leave));
         break;
     }
@@ -163,12 +184,18 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
         break;
     }
 
-    const end_reason_t& end = find_end_reason(reason, !own_network_address().is_zero());
+    if (reason == tramix_user_close && frame_.ends_with_session())
+        return leave();
+    const end_reason_t& end = find_end_reason(reason, find_own_trouble(application_));
     const string_t stem = string_format("kl.dlg.closed.%s.", end.name ? end.name : "user_close");
     const string_t title = stem + "title";
     const string_t text = stem + "message";
     const color_t color = end.result == tramix_user_close ? accept_green : alert_red;
-    show({end.drawing, color, title.c_str(), text.c_str(), end.may_retry ? retry_cancel : ok},
+    show({end.drawing,
+          color,
+          title.c_str(),
+          text.c_str(),
+          end.may_retry && session_.can_retry() ? retry_cancel : ok},
          end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()));
 }
 
@@ -183,7 +210,7 @@ void connection_page_t::show_session_event(session_notice_t notice) {
          {"monitor_unplugged",
           alert_red,
           "kl.dlg.closed.desk_access_denied.title",
-          "kl.dlg.closed.desk_access_denied.message",
+          "kl.dlg.closed.desk_access_denied.message_wait",
           ok}},
         {session_notice_t::display_restarts,
          {"monitor_waiting",
@@ -191,6 +218,16 @@ void connection_page_t::show_session_event(session_notice_t notice) {
           "kl.dlg.closed.backend_fault.title",
           "kl.dlg.closed.backend_fault.message",
           cancel}},
+        {session_notice_t::elevation_failed,
+         {"shield", alert_red, "kl.dlg.elevation.failed.title", "kl.dlg.elevation.failed.msg", close}},
+        {session_notice_t::elevation_denied,
+         {"shield", alert_red, "kl.dlg.elevation.denied.title", "kl.dlg.elevation.denied.msg", close}},
+        {session_notice_t::wrong_credentials,
+         {"shield",
+          alert_red,
+          "kl.dlg.elevation.incorrect_credentials.title",
+          "kl.dlg.elevation.incorrect_credentials.msg",
+          close}},
         {session_notice_t::restart_failed,
          {"warning",
           alert_red,
@@ -203,9 +240,28 @@ void connection_page_t::show_session_event(session_notice_t notice) {
           "kl.dlg.closed.restart_disallowed.title",
           "kl.dlg.closed.restart_disallowed.message",
           close}},
+        {session_notice_t::waits_for_consent,
+         {"monitor_waiting",
+          warning_amber,
+          "kl.dlg.elevation.wait_for_auth.title",
+          "kl.dlg.elevation.wait_for_auth.msg",
+          cancel}},
+        {session_notice_t::no_screen,
+         {"monitor_unplugged",
+          alert_red,
+          "kl.dlg.closed.err_display_server_not_supported.title",
+          "kl.dlg.closed.err_display_server_not_supported.message",
+          ok}},
         {session_notice_t::privacy_failed,
          {"warning", alert_red, "kl.dlg.privacy_failed.title", "kl.dlg.privacy_failed.msg", close}},
     };
+    if (notice == session_notice_t::cannot_capture && session_.can_elevate()) {
+        return show({"monitor_unplugged",
+                     alert_red,
+                     "kl.dlg.closed.desk_access_denied.title",
+                     "kl.dlg.closed.desk_access_denied.message",
+                     elevate_cancel});
+    }
     for (const notice_t& row : rows) {
         if (row.notice == notice)
             show(row.message);
@@ -232,6 +288,10 @@ void connection_page_t::show_two_factor_dialog() {
             session_.submit_two_factor_code(code);
         },
         callable_t<void()>(this, &connection_page_t::leave)));
+}
+
+void connection_page_t::show_terminal_dialog() {
+    dialogs_.show_dialog(terminal_dialog(session_, callable_t<void()>(this, &connection_page_t::leave)));
 }
 
 void connection_page_t::leave() {

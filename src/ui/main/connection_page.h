@@ -33,6 +33,7 @@ protected:
     void show_session_event(session_notice_t notice) override;
     void show_password_dialog(bool may_remember, uint32_t flags) override;
     void show_two_factor_dialog() override;
+    void show_terminal_dialog() override;
     void close() override { frame_.leave(); }
 
 private:

@@ -15,9 +15,9 @@ constexpr result_t unknown_host{result_category_t::resolver, 1};
 
 constexpr end_reason_t reasons[] = {
     {result_invalid_address, "invalid_addr", "warning"},
-    {result_closed, "socket_closed", "monitor_unplugged"},
-    {result_timeout, "socket_timeout", "monitor_unplugged"},
-    {result_relay_offline, "not_connected", "monitor_unplugged"},
+    {result_closed, "socket_closed", "monitor_unplugged", true},
+    {result_timeout, "socket_timeout", "monitor_unplugged", true},
+    {result_relay_offline, "not_connected", "monitor_unplugged", true},
     {result_client_offline, "client_offline", "monitor_unplugged", true},
     {result_client_offline_wakeable, "client_offline", "monitor_unplugged", true},
     {result_outgoing_limit_reached, "outgoing_limit_reached", "warning"},
@@ -33,10 +33,12 @@ constexpr end_reason_t reasons[] = {
     {tramix_vpn_not_supported, "err_vpn_not_supported", "warning"},
     {tramix_no_capture_permissions, "no_capture_permissions", "warning"},
     {tramix_vpn_already_in_use, "err_vpn_already_in_use", "warning"},
-    {tramix_two_factor_auth_failed, "two_factor_auth_failed", "warning"},
+    {tramix_two_factor_auth_failed, "two_factor_auth_failed", "warning", true},
     {tramix_incoming_limit_reached, "incoming_limit_reached", "warning"},
 };
 constexpr end_reason_t any_other{{}, nullptr, "monitor_unplugged"};
+constexpr end_reason_t no_service{tramix_ipc_error, "no_service", "monitor_unplugged", true};
+constexpr end_reason_t no_relay{result_relay_offline, "no_relay", "monitor_unplugged"};
 
 // What the network and its libraries say, in the words above.
 struct synonym_t {
@@ -74,8 +76,12 @@ bool is_of_network(result_t result) {
 
 } // namespace
 
-const end_reason_t& find_end_reason(result_t result, bool has_network) {
-    if (!has_network && is_of_network(result))
+const end_reason_t& find_end_reason(result_t result, own_trouble_t trouble) {
+    if (trouble == own_trouble_t::no_service && result == no_service.result)
+        return no_service;
+    if (trouble == own_trouble_t::no_relay && result == no_relay.result)
+        return no_relay;
+    if (trouble == own_trouble_t::no_network && is_of_network(result))
         result = result_relay_offline;
     const auto synonym = std::ranges::find(synonyms, result, &synonym_t::result);
     if (synonym != std::end(synonyms))

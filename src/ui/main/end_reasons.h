@@ -1,7 +1,6 @@
 #pragma once
 
-#include "base/errors/result.h"
-#include "base/names.h"
+#include "ui/main/own_address.h"
 
 namespace app {
 
@@ -13,7 +12,7 @@ struct end_reason_t {
     bool may_retry = false; // it may be better at once
 };
 
-// Every result has one. Without a network, whatever failed for want of it reads as that.
-const end_reason_t& find_end_reason(result_t result, bool has_network);
+// Every result has one. What failed for a trouble of this computer reads as that.
+const end_reason_t& find_end_reason(result_t result, own_trouble_t trouble);
 
 } // namespace app

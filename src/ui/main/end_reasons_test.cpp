@@ -13,6 +13,11 @@ constexpr result_t posix(uint32_t error) {
     return {result_category_t::posix, error};
 }
 
+std::string title_of(result_t result, own_trouble_t trouble) {
+    const string_t title = string_format("kl.dlg.closed.%s.title", find_end_reason(result, trouble).name);
+    return std::string(tr(title).view());
+}
+
 TEST(end_reasons, have_words_for_what_goes_wrong) {
     struct row_t {
         result_t result;
@@ -31,13 +36,13 @@ TEST(end_reasons, have_words_for_what_goes_wrong) {
         {tramix_user_close, "Session Closed", "Session Closed"},
     };
     for (const row_t& row : rows) {
-        for (const bool has_network : {true, false}) {
-            const string_t title =
-                string_format("kl.dlg.closed.%s.title", find_end_reason(row.result, has_network).name);
-            EXPECT_EQ(tr(title).view(), has_network ? row.online : row.offline) << row.result.to_string().view();
-        }
+        EXPECT_EQ(title_of(row.result, own_trouble_t::none), row.online) << row.result.to_string().view();
+        EXPECT_EQ(title_of(row.result, own_trouble_t::no_network), row.offline)
+            << row.result.to_string().view();
     }
-    EXPECT_EQ(find_end_reason(tramix_kicked, true).name, nullptr); // its own name stands there
+    EXPECT_EQ(title_of(result_relay_offline, own_trouble_t::no_relay), "Local Network Only");
+    EXPECT_EQ(title_of(tramix_ipc_error, own_trouble_t::no_service), "Kelvane not Running");
+    EXPECT_EQ(find_end_reason(tramix_kicked, own_trouble_t::none).name, nullptr); // its own name stands there
 }
 
 } // namespace

@@ -83,7 +83,7 @@ void first_page_t::refresh() {
     own_group_.set_visible(may_accept_.get() && shows_own_.get());
     connect_group_.set_visible(may_connect_.get() && shows_connect_.get());
 
-    const own_address_t now = find_own_address(settings_, application_.network().get());
+    const own_address_t now = find_own_address(application_);
     if (now == own_) // so that a selected text stays selected
         return;
     own_ = now;

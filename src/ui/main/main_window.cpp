@@ -66,7 +66,7 @@ void main_window_t::refresh() {
     const ref_ptr<ipc::network_state_t> state = application_.network();
     network_.set_visible(names_relay(settings) && !session_);
     network_.set(network_drawing(state.get()));
-    network_.set_tooltip(find_own_address(settings, state.get()).help);
+    network_.set_tooltip(find_own_address(application_).help);
 }
 
 // --- The address
@@ -102,7 +102,8 @@ void main_window_t::call_typed() {
 
 // --- The session
 
-void main_window_t::call(session_t::call_t call) {
+void main_window_t::call(session_t::call_t call, bool ends_with_session) {
+    ends_with_session_ = ends_with_session;
     set_address(call.address);
     called_ = title_ = address_;
     session_.reset();
@@ -140,6 +141,8 @@ void main_window_t::set_full_screen(bool on) {
 void main_window_t::leave() {
     if (!session_)
         return;
+    if (ends_with_session_)
+        return application_.end();
     set_full_screen(false);
     tabs_.add(first_page_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     tabs_.select(first_page_);

@@ -16,7 +16,7 @@ public:
     explicit main_window_t(application_t& application);
     ~main_window_t();
 
-    void call(session_t::call_t call);
+    void call(session_t::call_t call, bool ends_with_session = false);
     void show_session(link_end_t link); // after the other computer has switched sides
     void refresh();                     // what application_t::network() says has changed
 
@@ -30,6 +30,7 @@ private:
     void show_header(bool on) override { tabs_.show_header(on); }
     window_t& window() override { return window_; }
     void leave() override;
+    bool ends_with_session() const override { return ends_with_session_; }
 
     void call_typed();
     void take_address(const entry_t& from);
@@ -42,6 +43,7 @@ private:
     string_t called_;  // that of the session
     string_t title_;   // of its tab
     bool is_full_screen_ = false;
+    bool ends_with_session_ = false;
 
     first_page_t first_page_;
     image_t network_;

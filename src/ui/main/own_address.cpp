@@ -38,9 +38,42 @@ const char* relay_help(const vorlix::relay_status_t& relay) {
     return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
 }
 
+// From which this computer calls others. Not set without a network.
+ipv4_t own_network_address() {
+    // Nothing is sent: the kernel only chooses the way to an address that nobody has.
+    sockaddr_in there{};
+    there.sin_family = AF_INET;
+    there.sin_port = htons(9);
+    there.sin_addr.s_addr = htonl(ipv4_t(192, 0, 2, 1).value());
+    const fd_handle_t socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in here{};
+    socklen_t size = sizeof(here);
+    const bool has_way = connect(socket.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)) == 0 &&
+                         getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0;
+    const ipv4_t chosen = has_way ? ipv4_t(ntohl(here.sin_addr.s_addr)) : ipv4_t();
+
+    // It also leads through an interface without a cable. And without a way out of the local network, there
+    // may still be that.
+    list_t<network_interface_t> interfaces;
+    network_interfaces_enumerate(interfaces);
+    ipv4_t other;
+    bool is_unplugged = chosen.is_zero();
+    for (const network_interface_t& found : interfaces) {
+        if (found.address == chosen)
+            is_unplugged = !found.is_connected;
+        else if (found.is_connected && other.is_zero())
+            other = found.address;
+    }
+    return is_unplugged ? other : chosen;
+}
+
 } // namespace
 
-own_address_t find_own_address(const config_store_t& settings, const ipc::network_state_t* state) {
+own_address_t find_own_address(application_t& application) {
+    const config_store_t& settings = application.surroundings().settings;
+    const ref_ptr<ipc::network_state_t> state = application.network();
+    if (application.is_service_missing())
+        return {{}, tr("kl.dlg.closed.no_service.message")};
     if (names_relay(settings))
         return {relay_address(settings), tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg")};
     if (!state)
@@ -64,24 +97,12 @@ string_array_t own_address_keys() {
     return {"kl.vorlix.boot_addrs", "kl.vorlix.alias", "kl.vorlix.id", "kl.ui.alias_or_id"};
 }
 
-ipv4_t own_network_address() {
-    // Nothing is sent: the kernel only chooses the way to an address that nobody has.
-    sockaddr_in there{};
-    there.sin_family = AF_INET;
-    there.sin_port = htons(9);
-    there.sin_addr.s_addr = htonl(ipv4_t(192, 0, 2, 1).value());
-    const fd_handle_t socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    sockaddr_in here{};
-    socklen_t size = sizeof(here);
-    if (connect(socket.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)) == 0 &&
-        getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0)
-        return ipv4_t(ntohl(here.sin_addr.s_addr));
-
-    // Without a way out of the local network, there may still be that.
-    list_t<network_interface_t> interfaces;
-    if (network_interfaces_enumerate(interfaces) && !interfaces.is_empty())
-        return interfaces.first().address;
-    return {};
+own_trouble_t find_own_trouble(application_t& application) {
+    if (application.is_service_missing())
+        return own_trouble_t::no_service;
+    if (own_network_address().is_zero())
+        return own_trouble_t::no_network;
+    return names_relay(application.surroundings().settings) ? own_trouble_t::none : own_trouble_t::no_relay;
 }
 
 } // namespace app

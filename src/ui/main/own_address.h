@@ -1,6 +1,6 @@
 #pragma once
 
-#include "session/service_records.h"
+#include "ui/application.h"
 
 namespace app {
 
@@ -12,12 +12,17 @@ struct own_address_t {
     friend bool operator==(const own_address_t&, const own_address_t&) = default;
 };
 
-// The state is what the service has told last; null, when there is none.
-own_address_t find_own_address(const config_store_t& settings, const ipc::network_state_t* state);
+own_address_t find_own_address(application_t& application);
 bool names_relay(const config_store_t& settings); // else computers are called directly
 string_array_t own_address_keys();                // of the settings that it reads
 
-// From which this computer calls others. Not set without a network.
-ipv4_t own_network_address();
+// What is wrong with this computer, so that it can't call others.
+enum class own_trouble_t {
+    none,
+    no_service,
+    no_network,
+    no_relay, // is named: only addresses in the local network can be called
+};
+own_trouble_t find_own_trouble(application_t& application);
 
 } // namespace app

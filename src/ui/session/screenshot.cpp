@@ -15,10 +15,10 @@ string_t screenshot_path(const config_store_t& settings) {
     constexpr uint32_t custom_folder = 2;
     string_t name = "Kelvane " + time_stamp_ms() + ".png";
     name.replace_char(':', '-'); // other systems take no colon
-    if (settings.read_uint32("kl.privacy.scrshot.path_cfg").value_or(1) != custom_folder)
-        return pictures_path({}, name);
     const auto folder = settings.read("kl.privacy.scrshot.path");
-    return folder && !folder->text.is_empty() ? path_join(folder->text, name) : string_t();
+    const bool is_custom = settings.read_uint32("kl.privacy.scrshot.path_cfg").value_or(1) == custom_folder;
+    return is_custom && folder && !folder->text.is_empty() ? path_join(folder->text, name)
+                                                           : pictures_path({}, name);
 }
 
 bool save_screenshot(const surface_t& picture, const string_t& path) {
@@ -32,7 +32,12 @@ bool save_screenshot(const surface_t& picture, const string_t& path) {
     }
     const blob_t png = picture_t(picture.size(), rgba.data(), 4 * picture.width()).to_png();
     file_t file(path, file_access_t::read_write, file_creation_t::truncate, 0600);
-    return !png.is_empty() && file.is_open() && file.write({png.data(), png.size()}) == png.size();
+    if (!file.is_open())
+        return false;
+    const bool is_whole = !png.is_empty() && file.write({png.data(), png.size()}) == png.size();
+    if (!is_whole)
+        (void)file_remove(path);
+    return is_whole;
 }
 
 } // namespace app

@@ -5,11 +5,12 @@
 
 namespace app {
 
-// Where a screenshot of this moment goes: a new file in the user's folder for pictures, or in the one that he
-// has chosen. "" where there is no such folder.
+// Where a screenshot of this moment goes: a new file in the folder that the user has chosen, or else in his
+// folder for pictures.
 string_t screenshot_path(const config_store_t& settings);
 
-// Writes the picture as a PNG file that only this user can read. It takes a while.
+// Writes the picture as a PNG file that only this user can read; nothing stays of one that fails. It takes a
+// while.
 [[nodiscard]] bool save_screenshot(const surface_t& picture, const string_t& path);
 
 } // namespace app

@@ -1,10 +1,88 @@
 #include "ui/session/session_dialogs.h"
 
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/toggle.h"
+
 namespace app {
 
 namespace {
 
 constexpr button_style_t dialog_button = {.size = {110, 30}};
+
+// The program there gets more rights: by its user, or by an account that has them.
+class elevation_dialog_t final : public dialog_t {
+public:
+    explicit elevation_dialog_t(session_t& session)
+        : dialog_t({.drawing = {"shield", 48, strong_blue}, .title = tr("kl.dlg.elevation.request.title")}),
+          session_(session) {
+        if (session.can_elevate_with_password())
+            set_content(ask_, give_, user_, password_);
+        else
+            set_content(label(tr("kl.dlg.elevation.request.auth_ask"), wrapped));
+        set_buttons(ok_, cancel_);
+        enable_account();
+    }
+
+private:
+    void enable_account() {
+        user_.set_enabled(give_.is_on());
+        password_.set_enabled(give_.is_on());
+        if (give_.is_on())
+            user_.grab_focus();
+    }
+    void accept() { // a notice tells how it went
+        if (give_.is_on())
+            session_.elevation_answer(user_.text(), password_.text());
+        else
+            session_.elevation_request();
+        close();
+    }
+
+    session_t& session_;
+    radio_group_t way_;
+    radio_option_t ask_{
+        tr("kl.dlg.elevation.request.auth_ask"), way_, {this, &elevation_dialog_t::enable_account}};
+    radio_option_t give_{
+        tr("kl.dlg.elevation.request.auth_now"), way_, {this, &elevation_dialog_t::enable_account}};
+    entry_t user_{{.caption = tr("kl.dlg.elevation.request.name"), .caption_width = 100},
+                  {this, &elevation_dialog_t::accept}};
+    entry_t password_{
+        {.caption = tr("kl.dlg.elevation.request.password"), .caption_width = 100, .is_secret = true},
+        {this, &elevation_dialog_t::accept}};
+    button_t ok_{tr("kl.dlg.ok"), {this, &elevation_dialog_t::accept}, dialog_button};
+    button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button};
+};
+
+class terminal_dialog_t final : public dialog_t {
+public:
+    terminal_dialog_t(session_t& session, callable_t<void()> canceled)
+        : dialog_t({.drawing = {"monitor_waiting", 48, warning_amber}, .title = tr("kl.dlg.terminal.title")}),
+          session_(session), cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
+        set_content(label(tr("kl.dlg.terminal.users_logged_on"), wrapped), console_, user_, account_);
+        set_buttons(ok_, cancel_);
+        enable_account();
+    }
+
+private:
+    void enable_account() {
+        account_.set_enabled(user_.is_on());
+        if (user_.is_on())
+            account_.grab_focus();
+    }
+    void accept() { // the session's next state takes the place of this dialog
+        ok_.set_enabled(false);
+        session_.choose_terminal(user_.is_on() ? account_.text() : string_t());
+    }
+
+    session_t& session_;
+    radio_group_t choice_;
+    radio_option_t console_{
+        tr("kl.dlg.terminal.console"), choice_, {this, &terminal_dialog_t::enable_account}};
+    radio_option_t user_{tr("kl.dlg.terminal.user"), choice_, {this, &terminal_dialog_t::enable_account}};
+    entry_t account_{{}, {this, &terminal_dialog_t::accept}};
+    button_t ok_{tr("kl.dlg.ok"), {this, &terminal_dialog_t::accept}, dialog_button};
+    button_t cancel_;
+};
 
 class switch_sides_dialog_t final : public dialog_t {
 public:
@@ -38,9 +116,9 @@ public:
         set_content(
             label(string_format(runtime_format(tr("kl.dlg.restart.warning_text")), session.display_name()),
                   {.is_bold = true, .wraps = true}),
-            label(tr("kl.dlg.restart.message_text"), wrapped),
-            normal_,
-            forced_);
+            kinds_);
+        kinds_.add(label(tr("kl.dlg.restart.message_text"), wrapped), normal_, forced_);
+        kinds_.set_visible(session.peer_program().platform != peer::platform_linux); // it has no safe mode
         set_buttons(ok_, cancel_);
     }
 
@@ -54,12 +132,19 @@ private:
     radio_group_t kind_;
     radio_option_t normal_{tr("kl.dlg.restart.normal"), kind_};
     radio_option_t forced_{tr("kl.dlg.restart.safemode"), kind_};
+    column_t kinds_{{.spacing = 10}};
     button_t ok_{tr("kl.dlg.ok"), {this, &restart_dialog_t::accept}, dialog_button};
     button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button};
 };
 
 } // namespace
 
+std::unique_ptr<dialog_t> elevation_dialog(session_t& session) {
+    return std::make_unique<elevation_dialog_t>(session);
+}
+std::unique_ptr<dialog_t> terminal_dialog(session_t& session, callable_t<void()> canceled) {
+    return std::make_unique<terminal_dialog_t>(session, std::move(canceled));
+}
 std::unique_ptr<dialog_t> switch_sides_dialog(session_t& session) {
     return std::make_unique<switch_sides_dialog_t>(session);
 }

@@ -7,7 +7,12 @@ namespace app {
 
 // What a session's user decides before it is done over there.
 
+std::unique_ptr<dialog_t> elevation_dialog(session_t& session);
 std::unique_ptr<dialog_t> switch_sides_dialog(session_t& session);
 std::unique_ptr<dialog_t> restart_dialog(session_t& session);
+
+// Which of those who have a login session there he wants to see; asked before he is in. Who doesn't choose
+// leaves the session.
+std::unique_ptr<dialog_t> terminal_dialog(session_t& session, callable_t<void()> canceled);
 
 } // namespace app

@@ -1,5 +1,6 @@
 #include "ui/session/session_menus.h"
 
+#include "input/key_codes.h"
 #include "ui/session/session_dialogs.h"
 #include "ui/toolkit/texts.h"
 
@@ -42,26 +43,66 @@ menu_item_t permission(const char* text, session_t& session, permission_id_t id)
 
 std::vector<menu_item_t> action_menu(session_t& session, const page_actions_t& page,
                                      setting_t<bool>& may_accept) {
-    return {{.text = tr("kl.menu.action.switch_sides"),
-             .drawing = {"swap_sides"},
-
-             .chosen = [&] { page.show_dialog(switch_sides_dialog(session)); },
-             .is_enabled = [&] { return session.can_switch_sides() && may_accept.get(); }},
-            {.text = tr("kl.menu.action.screenshot"),
-             .drawing = {"camera"},
-             .chosen = page.take_screenshot,
-             .is_enabled = page.has_picture},
-            {.text = tr("kl.menu.action.remote_restart"),
-             .drawing = {"restart"},
-             .chosen = [&] { page.show_dialog(restart_dialog(session)); },
-             .is_enabled = {&session, &session_t::can_restart}}};
+    const auto question = [&](const char* text,
+                              const char* drawing,
+                              std::unique_ptr<dialog_t> (*make)(session_t&),
+                              callable_t<bool()>
+                                  can) -> menu_item_t {
+        return {.text = tr(text),
+                .drawing = {drawing},
+                .chosen = [&session, &page, make] { page.show_dialog(make(session)); },
+                .is_enabled = [&page, can = std::move(can)] { return can() && !page.has_dialog(); }};
+    };
+    menu_item_t elevate = question("kl.menu.action.request_elevation",
+                                   "elevation",
+                                   elevation_dialog,
+                                   {&session, &session_t::can_elevate});
+    elevate.is_visible = {&session, &session_t::can_elevate};
+    return {
+        elevate,
+        question("kl.menu.action.switch_sides",
+                 "swap_sides",
+                 switch_sides_dialog,
+                 [&] { return session.can_switch_sides() && may_accept.get(); }),
+        {.text = tr("kl.menu.action.ctrlaltdel"),
+         .drawing = {"keyboard"},
+         .chosen = {&session, &session_t::send_ctrl_alt_del},
+         .is_enabled = {&session, &session_t::can_ctrl_alt_del},
+         .is_visible = {&session, &session_t::has_ctrl_alt_del}},
+        {.text = tr("kl.menu.action.screenshot"),
+         .drawing = {"camera"},
+         .chosen = page.take_screenshot,
+         .is_enabled = page.has_picture},
+        question(
+            "kl.menu.action.remote_restart", "restart", restart_dialog, {&session, &session_t::can_restart})};
 }
 
 std::vector<menu_item_t> keyboard_menu(session_t& session) {
     auto& mode = session.settings().keyboard_mode;
+    const callable_t<bool()> has_android_keys{&session, &session_t::has_android_keys};
+    const auto android = [&](const char* text, const char* drawing, key_code_t key) -> menu_item_t {
+        return {.text = tr(text),
+                .drawing = {drawing},
+                .key = [&session, key](bool is_down) { session.send_special_key(key, is_down); },
+                .is_enabled =
+                    [&session] {
+                        const auto control = session.permission_state(permission_id_t::input);
+                        return control.is_allowed() && control.is_enabled();
+                    },
+                .is_visible = has_android_keys};
+    };
     return {option("kl.menu.keyboard.map_11", mode, 1u),
             option("kl.menu.keyboard.translate", mode, 2u),
-            option("kl.menu.keyboard.auto", mode, 0u)};
+            option("kl.menu.keyboard.auto", mode, 0u),
+            {.is_visible = has_android_keys},
+            android("kl.menu.keyboard.back", "arrow_left", KC_ANDROID_BACK),
+            android("kl.menu.keyboard.home", "house", KC_ANDROID_HOME),
+            android("kl.menu.keyboard.apps", "tiles", KC_ANDROID_APPS),
+            android("kl.menu.keyboard.menu", "list", KC_ANDROID_MENU),
+            android("kl.menu.keyboard.power", "power", KC_ANDROID_POWER),
+            android("kl.menu.keyboard.volume_down", "minus", KC_ANDROID_VOLUME_DOWN),
+            android("kl.menu.keyboard.volume_up", "plus", KC_ANDROID_VOLUME_UP),
+            android("kl.menu.keyboard.dpad_center", "check", KC_ANDROID_OK)};
 }
 
 std::vector<menu_item_t> display_menu(session_t& session, const page_actions_t& page) {

@@ -15,6 +15,7 @@ struct page_actions_t {
     callable_t<void()> take_screenshot;
     callable_t<bool()> has_picture;
     callable_t<void(std::unique_ptr<dialog_t>)> show_dialog;
+    callable_t<bool()> has_dialog; // which a menu doesn't replace
 };
 
 // The tables of the menus. The session outlives them.

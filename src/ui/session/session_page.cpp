@@ -140,6 +140,7 @@ void session_page_t::update_status() {
     privacy_.set({"eye_crossed_out", 16, is_private ? strong_blue : faint});
     privacy_.set_tooltip(tr(is_private ? "kl.status.tooltip.privacy" : "kl.status.tooltip.privacy_disabled"));
     privacy_.set_visible(shown.is_live());
+    tools_.set_visible(shown.is_live()); // before and after, they could do nothing
 
     const ref_ptr<local::route_t> route = shown.route();
     if (shown.state() == connection_state_t::closed) {
@@ -158,10 +159,6 @@ void session_page_t::update_status() {
 
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
     const int32_t active = shown.active_monitor();
-    if (std::exchange(active_monitor_, active) != active &&
-        session().settings().follow_remote_focus.get() == 1 && active >= 0 &&
-        active < static_cast<int32_t>(tabs_.size()))
-        select_monitor(static_cast<uint8_t>(active));
     for (size_t index = 0; index < tabs_.size(); ++index) {
         tabs_[index]->set_on(index == wanted_);
         tabs_[index]->set_active(static_cast<int32_t>(index) == active);
@@ -278,8 +275,17 @@ void session_page_t::take_screenshot() {
     const string_t path = screenshot_path(surroundings.settings);
     surroundings.pool.workers().post([this, picture, path] {
         if (!save_screenshot(picture, path))
-            log_write_l4("session page", "can't write the screenshot %S", path);
+            port_.post([this, path] { show_lost_screenshot(path); });
     });
+}
+
+void session_page_t::show_lost_screenshot(const string_t& path) {
+    log_write_l4("session page", "can't write the screenshot %S", path);
+    if (dialogs().has_dialog()) // that says more important things
+        return;
+    dialogs().show_dialog(
+        message_dialog({.drawing = {"camera", 48, alert_red}, .title = tr("kl.dlg.screenshot_failed.title")},
+                       string_format(runtime_format(tr("kl.dlg.screenshot_failed.msg")), path)));
 }
 
 } // namespace app

@@ -35,6 +35,7 @@ private:
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) override { view_.set_pointer_shape(shape); }
     void set_pointer_place(std::optional<point_t> in_picture) override;
     void update_status() override;
+    void follow_monitor(uint8_t monitor) override { select_monitor(monitor); }
     void set_fullscreen(bool on) override;
 
     // What the user does over the screen
@@ -53,6 +54,7 @@ private:
     void select_monitor(uint8_t index);
     void see_monitor(uint8_t index);
     void take_screenshot();
+    void show_lost_screenshot(const string_t& path);
     void show_header(bool on);
 
     const page_actions_t actions_{
@@ -61,6 +63,7 @@ private:
         .take_screenshot = {this, &session_page_t::take_screenshot},
         .has_picture = [this] { return pictures_.contains(seen_); },
         .show_dialog = [this](std::unique_ptr<dialog_t> dialog) { dialogs().show_dialog(std::move(dialog)); },
+        .has_dialog = [this] { return dialogs().has_dialog(); },
     };
     setting_t<bool> may_accept_;
 
@@ -70,7 +73,6 @@ private:
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
     uint8_t seen_ = 0;   // the monitor in the view
     uint8_t wanted_ = 0; // that the user has chosen: it has no picture yet while another one is seen
-    int32_t active_monitor_ = -1;
     bool is_header_shown_ = true;
     bool is_menu_open_ = false;
     bool has_focus_ = false;

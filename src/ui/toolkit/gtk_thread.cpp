@@ -51,7 +51,6 @@ extern "C" const char* __tsan_default_suppressions() {
            "called_from_lib:libgio-2.0.so\n"
            "called_from_lib:libpangoft2-1.0.so\n"
            "race:libfontconfig.so\n"
-           "race:libglib-2.0.so\n"
            "race:swrast_dri.so\n"
            "mutex:libgdk\n"
            "mutex:libgtk\n";

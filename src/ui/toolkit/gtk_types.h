@@ -11,6 +11,7 @@ using GdkEventCrossing = struct _GdkEventCrossing;
 using GdkEventFocus = struct _GdkEventFocus;
 using GdkEventKey = struct _GdkEventKey;
 using GdkEventConfigure = struct _GdkEventConfigure;
+using GdkEventWindowState = struct _GdkEventWindowState;
 using GdkEventMotion = struct _GdkEventMotion;
 using GdkEventScroll = struct _GdkEventScroll;
 using GdkEventVisibility = struct _GdkEventVisibility;

@@ -73,7 +73,7 @@ bool label_t::on_expose(GdkEventExpose* event) {
     gtk_widget_get_allocation(gtk(), &area);
     point_t corner;
     gtk_label_get_layout_offsets(GTK_LABEL(gtk()), &corner.x, &corner.y);
-    if (style_.wraps)
+    if (style_.wraps || width_ > 0)
         corner.x = area.x; // GTK takes away what Pango adds to centre the lines
     cairo_move_to(canvas, corner.x - area.x, corner.y - area.y);
     app::set_color(canvas, is_enabled() ? style_.color : disabled_grey);

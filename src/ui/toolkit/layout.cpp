@@ -177,6 +177,8 @@ scroll_area_t::scroll_area_t(child_t content)
     GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
     gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
     gtk_viewport_set_shadow_type(GTK_VIEWPORT(holder()), GTK_SHADOW_NONE);
+    // By itself it would forget what has changed in it while it wasn't to be seen.
+    gtk_container_set_resize_mode(GTK_CONTAINER(holder()), GTK_RESIZE_PARENT);
     gtk_container_add(GTK_CONTAINER(gtk()), holder());
     gtk_container_add(GTK_CONTAINER(holder()), take(std::move(content)).widget);
 }

@@ -11,7 +11,8 @@ namespace app {
 class tab_view_t::tab_t : public control_t {
 public:
     tab_t(const tab_style_t& style, callable_t<void()> clicked, callable_t<void()> closed)
-        : control_t(keys_t::none), label_(style.title, {.font = "DejaVu Sans 10"}), image_(style.drawing),
+        : control_t(keys_t::none), label_(style.title, {.font = "DejaVu Sans 10", .is_cut = true}),
+          image_(style.drawing),
           cross_({.drawing = {"cross", 10}, .hovered = alert_red, .border = 3}, std::move(closed)) {
         cross_.set_visible(style.can_be_closed);
         image_.set_visible(static_cast<bool>(style.drawing));

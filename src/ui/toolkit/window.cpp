@@ -1,5 +1,7 @@
 #include "ui/toolkit/window.h"
 
+#include <utility>
+
 #include "ui/toolkit/gtk_signals.h"
 
 namespace app {
@@ -15,6 +17,7 @@ window_t::window_t(const window_style_t& style) : container_t(gtk_window_new(GTK
         .connect<&window_t::on_delete>("delete-event")
         .connect<&window_t::on_focus_event>("focus-in-event")
         .connect<&window_t::on_focus_event>("focus-out-event")
+        .connect<&window_t::on_state>("window-state-event")
         .connect<&window_t::on_configure>("configure-event");
 }
 
@@ -28,10 +31,12 @@ void window_t::show() {
 }
 void window_t::show_aside() {
     GtkWindow* const window = GTK_WINDOW(gtk());
-    if (gtk_window_is_active(window))
-        return;
     GdkWindow* const own = gtk_widget_get_window(gtk());
-    if (own && gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED) {
+    const bool is_icon = own && gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED;
+    is_wanted_back_ = is_minimizing_;
+    if (!is_icon && gtk_window_is_active(window)) // an icon may not have heard yet that it isn't any more
+        return;
+    if (is_icon) {
         hide(); // coming back from an icon takes the keyboard
         gtk_window_deiconify(window);
     }
@@ -40,6 +45,9 @@ void window_t::show_aside() {
     gdk_window_raise(gtk_widget_get_window(gtk()));
 }
 void window_t::minimize() {
+    GdkWindow* const own = gtk_widget_get_window(gtk());
+    is_minimizing_ = own && !(gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED);
+    is_wanted_back_ = false;
     gtk_window_iconify(GTK_WINDOW(gtk()));
 }
 void window_t::set_title(const string_t& title) {
@@ -79,6 +87,15 @@ bool window_t::on_focus_event(GdkEventFocus* event) {
     const callable_t<void(bool)> focused = focused_;
     if (focused)
         focused(event->in);
+    return false;
+}
+
+bool window_t::on_state(GdkEventWindowState* event) {
+    if (!(event->changed_mask & GDK_WINDOW_STATE_ICONIFIED))
+        return false;
+    is_minimizing_ = false;
+    if (std::exchange(is_wanted_back_, false) && event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
+        show_aside();
     return false;
 }
 

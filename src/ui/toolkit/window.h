@@ -40,9 +40,12 @@ public:
 private:
     bool on_delete(GdkEvent* event);
     bool on_focus_event(GdkEventFocus* event);
+    bool on_state(GdkEventWindowState* event);
     bool on_configure(GdkEventConfigure* event);
 
     rect_t place_;
+    bool is_minimizing_ = false;  // until the window manager has done it
+    bool is_wanted_back_ = false; // as soon as it has
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(const rect_t&)> placed_;

@@ -6,14 +6,14 @@
 
 namespace app {
 
-// Root gets this in place of the main window.
-class root_warning_t {
+// Comes in place of the main window, where there can be none.
+class failure_window_t {
 public:
-    explicit root_warning_t(const callable_t<void()>& closed)
-        : window_({.title = tr("kl.linux.root_dialog.title"), .size = {300, -1}},
+    failure_window_t(const string_t& text, const callable_t<void()>& closed)
+        : window_({.title = tr("kl.linux.root_dialog.title"), .size = {400, -1}},
                   column({.spacing = 10, .border = 10, .panel = {.background = white}},
                          row({.spacing = 10}, centered(image({"warning", 96, alert_red})),
-                             grow(centered(label(tr("kl.linux.root_dialog.text"), wrapped)))),
+                             grow(label(text, wrapped))),
                          row({}, filler(), button(tr("kl.dlg.ok"), closed, {.size = {150, 30}})))) {
         window_.on_close(closed);
         window_.show();

@@ -1,0 +1,224 @@
+#include "actor/test_run.h"
+#include "base/test_desktop.h"
+#include "config/resources.h"
+#include "session/test_other_host.h"
+#include "session/test_session.h"
+
+namespace app {
+namespace {
+
+using enum peer::capability_t;
+using local::session_event_t;
+
+// What the session tells its window.
+class told_window_t final : public session_window_t {
+public:
+    [[nodiscard]] bool hears(const std::string& text) {
+        return eventually([&] {
+            const std::lock_guard guard(mutex_);
+            return last_ == text;
+        });
+    }
+
+    void show_connection_state(connection_state_t state, result_t /*reason*/) override {
+        tell("state " + std::to_string(static_cast<uint32_t>(state)));
+    }
+    void show_session_event(session_notice_t notice) override {
+        tell("notice " + std::to_string(static_cast<uint32_t>(notice)));
+    }
+    void show_password_dialog(bool /*may_remember*/, uint32_t /*flags*/) override { tell("password"); }
+    void show_two_factor_dialog() override { tell("code"); }
+    void show_terminal_dialog() override { tell("terminal"); }
+    void show_monitors(const array_t<peer::monitor_info_t>& /*monitors*/) override {}
+    void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& /*picture*/) override {}
+    void clear_pictures() override {}
+    void set_pointer_shape(const ref_ptr<cursor_shape_t>& /*shape*/) override {}
+    void set_pointer_place(std::optional<point_t> /*in_picture*/) override {}
+    void update_status() override {}
+    void follow_monitor(uint8_t /*monitor*/) override {}
+    void set_fullscreen(bool /*on*/) override {}
+    void close() override { tell("close"); }
+
+private:
+    void tell(const std::string& text) {
+        const std::lock_guard guard(mutex_);
+        last_ = text;
+    }
+
+    std::mutex mutex_; // guards the text
+    std::string last_;
+};
+
+class other_systems : public testing::Test {
+protected:
+    static void SetUpTestSuite() { log_nowhere(); }
+    other_systems() {
+        settings_.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
+        pool_.start();
+        ui_.start("ui");
+        host.emplace(pool_);
+        on_ui([&] {
+            session_.emplace(session_t::surroundings_t{.pool = pool_,
+                                                       .ui = ui_,
+                                                       .x11 = x11_,
+                                                       .settings = settings_,
+                                                       .open_link = {&*host, &test_other_host_t::open},
+                                                       .owner = [] { return local::person_t(); }},
+                             window,
+                             session_t::call_t{.address = "10.0.0.2", .password = {}});
+        });
+    }
+    ~other_systems() override {
+        on_ui([&] { session_.reset(); });
+        host.reset();
+    }
+
+    template <class Call>
+    void on_ui(Call call) { // where the session's calls belong
+        ui_.send([&] { call(); });
+    }
+    template <class Result>
+    Result ask(Result (session_t::*question)() const) {
+        Result result{};
+        on_ui([&] { result = ((*session_).*question)(); });
+        return result;
+    }
+    void with_session(const callable_t<void(session_t&)>& call) {
+        on_ui([&] { call(*session_); });
+    }
+
+    told_window_t window;
+    std::optional<test_other_host_t> host;
+
+private:
+    const test_desktop_t desktop_;
+    x_dispatcher_t x11_;
+    config_store_t settings_;
+    worker_pool_t pool_;
+    msg_loop_t ui_;
+    std::optional<session_t> session_;
+};
+
+constexpr auto all_of_them =
+    peer::capability_flags_t::of(keyboard2, request_elevation, request_elevation_pw, send_sas, android_keys);
+
+TEST_F(other_systems, offer_what_they_announce) {
+    host->let_in({.capabilities = all_of_them, .platform = peer::platform_android},
+                 {permission_id_t::input, permission_id_t::sas});
+    ASSERT_TRUE(window.hears("state 4"));
+    EXPECT_TRUE(ask(&session_t::can_elevate));
+    EXPECT_TRUE(ask(&session_t::can_elevate_with_password));
+    EXPECT_TRUE(ask(&session_t::has_android_keys));
+    EXPECT_TRUE(eventually([&] { return ask(&session_t::can_ctrl_alt_del); }));
+
+    with_session([](session_t& session) { session.send_ctrl_alt_del(); });
+    EXPECT_TRUE(host->hears("ctrl-alt-del"));
+    with_session([](session_t& session) { session.send_special_key(KC_ANDROID_HOME, true); });
+    EXPECT_TRUE(host->hears("key 116"));
+    host->set_permission(permission_id_t::input, false); // while it is down
+    EXPECT_TRUE(host->hears("-key 116"));
+    EXPECT_FALSE(ask(&session_t::can_ctrl_alt_del));
+
+    with_session([](session_t& session) { session.elevation_request(); });
+    EXPECT_TRUE(host->hears("command 3 /"));
+    with_session([](session_t& session) { session.elevation_answer("admin", "secret"); });
+    EXPECT_TRUE(host->hears("command 6 admin/secret"));
+    const struct {
+        session_event_t event;
+        const char* notice;
+    } cases[] = {{session_event_t::waits_for_consent, "notice 11"},
+                 {session_event_t::elevation_failed, "notice 4"},
+                 {session_event_t::elevation_denied, "notice 5"},
+                 {session_event_t::wrong_credentials, "notice 6"}};
+    for (const auto& [event, notice] : cases) {
+        host->tell(event);
+        EXPECT_TRUE(window.hears(notice)) << notice;
+    }
+    host->answer(session_command_t::send_screen, peer::command_result_t::unsupported);
+    EXPECT_TRUE(window.hears("notice 12"));
+}
+
+TEST_F(other_systems, are_not_seen_in_a_linux_host) {
+    host->let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::sas});
+    ASSERT_TRUE(window.hears("state 4"));
+    EXPECT_FALSE(ask(&session_t::can_elevate));
+    EXPECT_FALSE(ask(&session_t::has_ctrl_alt_del));
+    EXPECT_FALSE(ask(&session_t::has_android_keys));
+}
+
+TEST_F(other_systems, ask_for_one_of_their_users) {
+    const struct {
+        const char* typed;
+        const char* sent;
+    } cases[] = {{"", "command 8 /"}, {"CORP\\alice", "command 8 alice/CORP"}, {"bob", "command 8 bob/"}};
+    ASSERT_TRUE(host->hears("call"));
+    for (const auto& [typed, sent] : cases) {
+        host->tell(session_event_t::choose_terminal);
+        ASSERT_TRUE(window.hears("terminal"));
+        with_session([typed = typed](session_t& session) { session.choose_terminal(typed); });
+        EXPECT_TRUE(host->hears(sent)) << sent;
+        EXPECT_TRUE(window.hears("state 1"));
+    }
+}
+
+// Beyond the viewer's service, where the host is only a line.
+TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
+    using kind_t = peer::notice_kind_t;
+    using command_t = local::command_t::kind_t;
+    fiber::run_in_fiber([] {
+        test_service_t viewer;
+        vorlix::test_node_t host;
+        host.node.take_calls();
+        const auto frontend = viewer.call(host.address());
+        const auto line = make_ref<vorlix::channel_stream_t>(vorlix::accept(host.node));
+        line->records().set<peer::request_t>();
+        line->records().set<peer::notice_t>();
+        const auto receive = [&]<class Record>(std::in_place_type_t<Record>) {
+            const auto got = fiber::fiber_wait_if(
+                [&](const fiber::msg_t& message) {
+                    return bool(vorlix::record_cast<Record>(message, *line));
+                },
+                vorlix::enough_time);
+            return got.message ? vorlix::record_cast<Record>(*got.message, *line) : make_ref<Record>();
+        };
+        const auto next_notice = [&] {
+            const auto notice = receive(std::in_place_type<peer::notice_t>);
+            return std::to_string(static_cast<int>(notice->kind)) + " " + std::string(notice->user.view()) +
+                   "/" + std::string(notice->password_or_domain.view()) + " " + std::to_string(notice->flags);
+        };
+        const auto tell = [&](const peer::record_t& record) { line->write_packet(record, record.channel()); };
+        const auto event_after = [&](kind_t kind, uint32_t flags = 0) {
+            peer::notice_t notice;
+            notice.kind = kind;
+            notice.flags = flags;
+            tell(notice);
+            const auto event = frontend->receive<local::event_t>();
+            return event ? event->event : session_event_t();
+        };
+
+        receive(std::in_place_type<peer::request_t>);
+        tell(peer::welcome_t());
+        ASSERT_TRUE(frontend->receive<local::host_t>());
+        EXPECT_EQ(event_after(kind_t::accounts), session_event_t::choose_terminal);
+        frontend->send(local::command_t(command_t::elevate)); // too early
+        frontend->send(local::command_t(command_t::choose_terminal, "alice", "CORP"));
+        EXPECT_EQ(next_notice(), "15 alice/CORP 0");
+        frontend->send(local::command_t(command_t::choose_terminal));
+        EXPECT_EQ(next_notice(), "15 / 1");
+
+        tell(peer::version_t());
+        ASSERT_TRUE(frontend->receive<local::session_start_t>());
+        frontend->send(local::command_t(command_t::elevate));
+        EXPECT_EQ(next_notice(), "5 / 0");
+        frontend->send(local::command_t(command_t::elevate_as, "admin", "secret"));
+        EXPECT_EQ(next_notice(), "8 admin/secret 0");
+        EXPECT_EQ(event_after(kind_t::display_restarts, peer::notice_t::waits_for_user),
+                  session_event_t::waits_for_consent);
+        EXPECT_EQ(event_after(kind_t::elevation_failed), session_event_t::elevation_failed);
+        EXPECT_EQ(event_after(kind_t::elevation_denied), session_event_t::elevation_denied);
+        EXPECT_EQ(event_after(kind_t::wrong_credentials), session_event_t::wrong_credentials);
+    });
+}
+
+} // namespace
+} // namespace app

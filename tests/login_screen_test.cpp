@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+
+#include "desktop/test_bus.h"
+#include "test_people.h"
+
+// Nobody has logged in yet: the screen belongs to the login manager's own user, and no window manager runs.
+namespace app {
+namespace {
+
+using login_screen = people_test_t;
+
+constexpr uint32_t greeter = 105;
+
+void run_login_manager(const std::string& display) {
+    const test_bus_t bus;
+    const test_service_t logind(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
+    logind.add("/org/freedesktop/login1/session/_1",
+               "org.freedesktop.login1.Session",
+               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 105, objectpath '/x')>, 'Name': "
+               "<'greeter'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm'>, "
+               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'greeter'>, 'Display': <'" +
+                   display + "'>}");
+    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
+    pause();
+}
+
+TEST_F(login_screen, tells_who_is_connected) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.desktop.run({"openbox", "--exit"});
+    host.machine.output("echo 'greeter:x:105:105::/home/greeter:/bin/sh' >>/etc/passwd; "
+                        "echo 'greeter:x:105:' >>/etc/group; "
+                        "mkdir /home/greeter && chown 105:105 /home/greeter");
+    const child_process_t login_manager =
+        host.machine.run([&] { run_login_manager(host.desktop.display()); });
+    std::vector<std::string> environment = host.environment();
+    environment.insert(environment.end(), {"XDG_SEAT=seat0", "XDG_SESSION_ID=1"});
+    const child_process_t question =
+        host.machine.start({.arguments = {"sleep", "1000"}, .environment = environment, .user_id = greeter});
+    std::string bus;
+    ASSERT_TRUE(eventually([&] { return (bus = read_file(host.machine.file("/tmp/bus"))) != ""; }));
+    const child_process_t service = host.machine.start(
+        {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-id") == "0"; }));
+    EXPECT_EQ(host.machine.output("echo secret | " PROGRAM " --set-password"), "");
+
+    const auto log_in = [&] {
+        viewer.call("10.0.0.2");
+        viewer.desktop.wait_for("Password required.");
+        sleep_ms(1000); // what comes unasked takes no keys before there has been none for a while
+        viewer.desktop.type("secret");
+        viewer.desktop.press("Return");
+        viewer.wait_until_in();
+        host.desktop.wait_for("Connected to 10.0.0.1.");
+    };
+    const auto click_title = [&](int from_right) {
+        const rect_t window = host.desktop.wait_for_window("Kelvane");
+        host.desktop.click(point_t{window.right - from_right, window.top + 15});
+    };
+
+    // It moves by its title.
+    log_in();
+    const point_t before = host.desktop.wait_for_window("Kelvane").top_left();
+    host.desktop.move(before + point_t{100, 15});
+    host.desktop.hold();
+    int count = 0;
+    EXPECT_TRUE(eventually([&] {
+        host.desktop.move(before + point_t{250 + ++count % 2, 115});
+        const point_t after = host.desktop.wait_for_window("Kelvane").top_left() - before;
+        return after.x >= 150 && after.y == 100;
+    }));
+    host.desktop.release();
+
+    // Put away, it comes with the next one.
+    click_title(41);
+    EXPECT_TRUE(eventually([&] { return !host.desktop.shows("Disconnect"); }));
+    EXPECT_TRUE(viewer.leads(host));
+    viewer.close_window();
+    viewer.open_window();
+    log_in();
+    click_title(15);
+    viewer.desktop.wait_for("The session was closed by the remote user.");
+    EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,185 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "input/test_typing.h"
+#include "net/test_network.h"
+
+// For tests only: people at their computers, who have nothing but their screens, keyboards and pointers.
+//
+//   person_t viewer, host;
+//   test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+//   viewer.open_window();
+//   host.open_window();
+//   viewer.call(host.own_address());
+//   host.desktop.click("Accept");
+//   viewer.wait_until_in();
+namespace app {
+
+using vorlix::test_machine_t;
+
+class person_t {
+public:
+    explicit person_t(test_desktop_t::server_t server = test_desktop_t::server_t::plain)
+        : desktop(desktop_of(machine, server)) {
+        const std::string socket = "/tmp/.X11-unix/X" + desktop.display().substr(1);
+        machine.output("mkdir -m 1777 /tmp/.X11-unix", user);
+        std::filesystem::create_hard_link(socket, machine.file(socket));
+        desktop.start_window_manager();
+    }
+    std::vector<std::string> environment() const {
+        const std::string folder = std::filesystem::path(desktop.path("")).parent_path().filename();
+        return {"DISPLAY=" + desktop.display(),
+                "WINDOW_TEXTS=/tmp/" + folder,
+                "DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere"}; // else some program starts one
+    }
+    child_process_t start(std::vector<std::string> arguments) const {
+        return machine.start({.arguments = std::move(arguments),
+                              .environment = environment(),
+                              .user_id = user,
+                              .output = machine.file("/tmp/output")});
+    }
+
+    void open_window() { window_.emplace(start({PROGRAM})); }
+    // What it tells others: an ID or an address.
+    std::string own_address() const {
+        std::string address;
+        EXPECT_TRUE(eventually([&] {
+            for (const test_desktop_t::shown_t& shown : desktop.shown()) {
+                if (shown.text.size() > 6 &&
+                    shown.text.find_first_not_of("0123456789. ") == std::string::npos)
+                    address = shown.text;
+            }
+            return !address.empty();
+        }));
+        return address;
+    }
+    void call(const std::string& address) {
+        desktop.wait_for("Remote Device");
+        turn_to("Kelvane");
+        desktop.press("ctrl+a");
+        desktop.type(address);
+        desktop.press("Return");
+    }
+    void wait_until_in() const { // and the picture is there
+        desktop.wait_for("Privacy mode on remote screen deactivated");
+        EXPECT_TRUE(eventually([&] { // a new dialog can't be clicked, nor is it told here, for half a second
+            const bool has_dialog = desktop.shows("Cancel");
+            sleep_ms(has_dialog ? 0 : 700);
+            return !has_dialog && !desktop.shows("Cancel");
+        }));
+    }
+    void choose(const std::string& menu, const std::string& item) {
+        desktop.click(menu);
+        desktop.click(item);
+    }
+    // Opens a menu, and leaves it. By then, his window has seen all that he did before.
+    void look_at(const std::string& menu, const std::string& item) {
+        desktop.click(menu);
+        desktop.wait_for(item);
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows(item); }));
+    }
+    // The window in which he decides is an icon since he has accepted, which he clicks. It says this.
+    void turn_to_callers(const std::string& text = "Disconnect") const {
+        const std::string own = machine.output("pgrep -n -f -- '[-]-backend' | tr -d '\\n'");
+        EXPECT_TRUE(eventually([&] {
+            search({"--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
+            return desktop.shows(text);
+        })) << text;
+    }
+
+    // Another program, in which he writes.
+    void open_paper() {
+        paper_.emplace(start({"xterm", "-T", "paper", "-geometry", "40x8-0-0", "-e", "cat >/tmp/text"}));
+        desktop.wait_for_window("paper");
+    }
+    void turn_to(const std::string& window) const {
+        EXPECT_TRUE(eventually([&] {
+            return search({"--onlyvisible", "--name", "^" + window + "$", "windowactivate"}) &&
+                   search({"--name", "^" + window + "$", "getactivewindow", "getwindowname"}, window);
+        })) << window;
+    }
+    // Wherever his keys go, without a pause, and with the Return key at each end of a line.
+    void write(const std::string& text) const {
+        std::vector<std::string> keys = {"xdotool"};
+        std::istringstream lines(text);
+        for (std::string line; std::getline(lines, line);) {
+            keys.insert(keys.end(), {"type", "--delay", "5", "--args", "1", line});
+            if (!lines.eof())
+                keys.insert(keys.end(), {"key", "Return"});
+        }
+        desktop.run(keys);
+    }
+    std::string text() const { return read_file(machine.file("/tmp/text")); }
+    bool has_text(const std::string& wanted) const {
+        return eventually([&] { return text() == wanted; });
+    }
+
+    // Whether the other's pointer follows his.
+    bool leads(const person_t& other) {
+        const point_t before = pointer_state(other.desktop).place;
+        int count = 0;
+        return eventually([&] {
+            desktop.move({400 + ++count % 100, 400});
+            return pointer_state(other.desktop).place != before;
+        });
+    }
+
+    // All processes of the program, and what lies in the folders for what doesn't stay.
+    std::string traces() const {
+        return machine.output("pgrep -a kelvane | cut -d' ' -f2- | sort; find /tmp /run -path /tmp/etc "
+                              "-prune -o ! -type d ! -name '*.texts' -print | sort");
+    }
+    // What runs on his computer, such as "--backend", and a signal for it.
+    bool has(const std::string& process) const {
+        return machine.output("pgrep -f -- '" + hidden(process) + "'") != "";
+    }
+    void send(const std::string& signal, const std::string& process) const {
+        machine.output("pkill -" + signal + " -f -- '" + hidden(process) + "'");
+    }
+    void close_window() { window_.reset(); } // by force
+    std::string trace() const { return machine.output("cat /home/anna/.kelvane/*.trace /tmp/output"); }
+
+    test_machine_t machine;
+    test_desktop_t desktop;
+
+private:
+    static constexpr uint32_t user = test_machine_t::anna;
+
+    // Its folder is one that the machine's programs see, too.
+    static test_desktop_t desktop_of(const test_machine_t& machine, test_desktop_t::server_t server) {
+        struct folder_t {
+            explicit folder_t(const std::string& path) { setenv("TMPDIR", path.c_str(), 1); }
+            ~folder_t() { unsetenv("TMPDIR"); }
+        };
+        const folder_t folder(machine.file("/tmp"));
+        return test_desktop_t({1024, 768}, server);
+    }
+    // Fails where a window goes in the middle of the search, too.
+    bool search(std::vector<std::string> arguments, const std::string& result = "") const {
+        arguments.insert(arguments.begin(), {"xdotool", "search"});
+        try {
+            return desktop.run(arguments).starts_with(result);
+        } catch (const std::runtime_error&) {
+            return false;
+        }
+    }
+    // A pattern that doesn't match the shell that looks for it.
+    static std::string hidden(const std::string& text) {
+        return "[" + text.substr(0, 1) + "]" + text.substr(1);
+    }
+
+    std::optional<child_process_t> window_;
+    std::optional<child_process_t> paper_;
+};
+
+class people_test_t : public testing::Test {
+protected:
+    void SetUp() override {
+        if (getuid() != 0)
+            GTEST_SKIP() << "needs root";
+    }
+};
+
+} // namespace app

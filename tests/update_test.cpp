@@ -1,0 +1,68 @@
+#include "test_people.h"
+
+// The program is replaced by a newer one while somebody has its window open.
+namespace app {
+namespace {
+
+class update : public people_test_t {
+protected:
+    // As a package manager does it.
+    static void install(const person_t& person, const char* program) {
+        const std::string path = "/tmp/kelvane";
+        EXPECT_EQ(person.machine.output("cp " + std::string(program) + " " + path + ".new && mv " + path +
+                                        ".new " + path + " || echo failed"),
+                  "");
+    }
+    // Of the program's socket.
+    static std::string version(const person_t& person, const char* folder) {
+        return person.machine.output("ls " + std::string(folder) +
+                                     " 2>&1 | grep -v -e lock -e ls: | tr -d '\\n'");
+    }
+    static void wait_for_new_window(const person_t& person) { // whose field is empty
+        EXPECT_TRUE(eventually(
+            [&] { return person.desktop.shows("Remote Device") && !person.desktop.shows("127.0.0.1:9"); }));
+    }
+    static void expect_next_call(person_t& person) {
+        person.call("127.0.0.1:9");
+        person.desktop.wait_for("Retry"); // nobody is there
+    }
+};
+
+TEST_F(update, of_the_whole_computer_reaches_an_open_window) {
+    person_t person;
+    install(person, PROGRAM);
+    child_process_t service = person.machine.start({.arguments = {"/tmp/kelvane", "--service"}});
+    const char* const folder = "/run/kelvane";
+    EXPECT_TRUE(eventually([&] { return version(person, folder) != ""; }));
+    const std::string old = version(person, folder);
+    const child_process_t window = person.start({"/tmp/kelvane"});
+    expect_next_call(person);
+    person.desktop.click("Cancel");
+
+    install(person, NEWER_PROGRAM);
+    service.kill();
+    const child_process_t newer = person.machine.start({.arguments = {"/tmp/kelvane", "--service"}});
+    wait_for_new_window(person);
+    expect_next_call(person);
+    EXPECT_NE(version(person, folder), old);
+    EXPECT_EQ(person.machine.output("pgrep -f -- '[-]-local-service'"), "");
+}
+
+TEST_F(update, of_a_users_own_program_reaches_an_open_window) {
+    person_t person;
+    install(person, PROGRAM);
+    const child_process_t window = person.start({"/tmp/kelvane"});
+    expect_next_call(person);
+    person.desktop.click("Cancel");
+    const char* const folder = "/run/user/1001/kelvane";
+    const std::string old = version(person, folder);
+
+    install(person, NEWER_PROGRAM);
+    person.machine.output("pkill -KILL -f -- '[-]-local-service'");
+    wait_for_new_window(person);
+    expect_next_call(person);
+    EXPECT_NE(version(person, folder), old);
+}
+
+} // namespace
+} // namespace app
