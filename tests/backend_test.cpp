@@ -10,6 +10,7 @@
 #include "input/test_devices.h"
 #include "link/test_node.h"
 #include "test_viewer.h"
+#include "used_service.h"
 
 // The computer that is seen, behind a real service, with a desktop and its devices. The user there is that of
 // host_program.cpp: he lets everybody in.
@@ -21,47 +22,9 @@ using enum permission_id_t;
 constexpr uint32_t anna = test_machine_t::anna;
 constexpr int key_a = 38, key_b = 56; // as X counts them
 
-// The machine gets a desktop of the test as its display.
-void put_in_front(const test_machine_t& machine, const test_desktop_t& desktop) {
-    const std::string socket = "/tmp/.X11-unix/X" + desktop.display().substr(1);
-    machine.output("mkdir -m 1777 /tmp/.X11-unix", anna);
-    std::filesystem::create_hard_link(socket, machine.file(socket));
-}
-
-// A login manager, which only notes in /tmp/locked that it should lock the screen, and in /tmp/bus its bus.
-void run_login_manager(const std::string& display) {
-    const test_bus_t bus;
-    const test_service_t logind(
-        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
-    logind.add("/org/freedesktop/login1/session/_1",
-               "org.freedesktop.login1.Session",
-               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 1001, objectpath '/x')>, 'Name': "
-               "<'anna'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm-password'>, "
-               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'user'>, 'Display': <'" +
-                   display + "'>}",
-               "[('Lock', '', '', \"open('/tmp/locked', 'w')\")]");
-    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
-    pause();
-}
-
-// A service of anna's, with a window: without one it would end when nobody has called for ten seconds.
-struct service_t {
-    service_t(const test_machine_t& machine, const char* program, std::vector<std::string> environment)
-        : service(machine.start({.arguments = {program, "--local-service"},
-                                 .environment = std::move(environment),
-                                 .user_id = anna})) {
-        EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
-        window.emplace(machine.start(
-            {.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/tmp/window"}, .user_id = anna}));
-        EXPECT_TRUE(eventually([&] { return read_file(machine.file("/tmp/window")) != ""; }));
-    }
-    child_process_t service;
-    std::optional<child_process_t> window;
-};
-
 struct host_t {
     host_t() {
-        put_in_front(machine, desktop);
+        machine.connect_screen(desktop);
         machine.output("mkfifo -m 666 /tmp/orders; mkdir ~/.kelvane; "
                        "echo kl.security.interactive_access=0 >~/.kelvane/system.conf",
                        anna);
@@ -99,8 +62,11 @@ struct host_t {
     test_desktop_t desktop{{800, 600}, test_desktop_t::server_t::devices};
     const real_device_t keyboard{desktop, "keyboard"};
     test_machine_t machine;
-    const child_process_t login_manager = machine.run([this] { run_login_manager(desktop.display()); });
-    std::optional<service_t> service;
+    const child_process_t login_manager = machine.run([this] { // it only notes that it should lock the screen
+        run_login_manager(
+            desktop.display(), anna, "user", "[('Lock', '', '', \"open('/tmp/locked', 'w')\")]");
+    });
+    std::optional<used_service_t> service;
 };
 
 // Somebody at another computer who sees the host, and does what the test says.
@@ -108,7 +74,7 @@ class viewer_t {
 public:
     viewer_t(const host_t& host, const std::string& network, const test_desktop_t& desktop)
         : address(network + ".1") {
-        put_in_front(machine, desktop);
+        machine.connect_screen(desktop);
         test_machine_t::join(machine, address, host.machine, network + ".2");
         service_.emplace(machine, PROGRAM, std::vector{"DISPLAY=" + desktop.display()});
         int ends[2];
@@ -186,18 +152,12 @@ private:
         return {bytes, static_cast<size_t>(std::max<ssize_t>(size, 0))};
     }
 
-    std::optional<service_t> service_;
+    std::optional<used_service_t> service_;
     fd_handle_t orders_;
     std::optional<child_process_t> process_;
 };
 
-class backend : public testing::Test {
-protected:
-    void SetUp() override {
-        if (getuid() != 0)
-            GTEST_SKIP() << "needs root";
-    }
-};
+using backend = machines_test_t;
 
 // A viewer holds it, as soon as the local user has rested for two seconds.
 bool hold(const viewer_t& viewer, char key, const host_t& host) {

@@ -11,7 +11,7 @@ namespace {
 
 constexpr uint32_t anna = test_machine_t::anna;
 
-using interruptions = people_test_t;
+using interruptions = machines_test_t;
 
 // With the keys that answer a question: space, Return, Tab and the first letters of buttons.
 std::string letter(int lines) {
@@ -93,9 +93,9 @@ TEST_F(interruptions, are_told_on_both_sides) {
 
     viewer.call(address);
     let_in();
-    host.send("KILL", "--backend"); // another one goes on
-    EXPECT_TRUE(eventually([&] { return host.has("--backend"); }));
-    host.send("STOP", "--backend"); // it would be there before anybody could read this
+    // Another one goes on. It is stopped, or it would be there before anybody could read this.
+    host.machine.output("old=$(pgrep -f -- '[-]-backend'); kill -KILL $old; while [ -e /proc/$old ]; do :; "
+                        "done; for try in $(seq 3000); do pkill -STOP -f -- '[-]-backend' && break; done");
     viewer.desktop.wait_for("Please wait");
     host.send("CONT", "--backend");
     viewer.wait_until_in();
@@ -108,8 +108,10 @@ TEST_F(interruptions, are_told_on_both_sides) {
     viewer.open_window();
     viewer.call(address);
     let_in();
+    EXPECT_FALSE(host.is_asked_to_look());
     viewer.send("KILL", "--local-service");
     viewer.desktop.wait_for("The network connection was closed unexpectedly.");
+    EXPECT_TRUE(eventually([&] { return host.is_asked_to_look(); }));
     host_reads_the_end();
 
     viewer.desktop.click("Retry");
@@ -122,6 +124,55 @@ TEST_F(interruptions, are_told_on_both_sides) {
     let_in();
     viewer.desktop.stop_server();
     host_reads_the_end();
+}
+
+// A window that was there before the network tells its address all the same, while nobody touches it.
+TEST_F(interruptions, of_the_network_end) {
+    person_t early, other;
+    early.open_window();
+    early.desktop.wait_for("Kelvane is not connected to the server.\nPlease check your internet connection.");
+    test_machine_t::join(early.machine, "10.0.0.1", other.machine, "10.0.0.2");
+    EXPECT_EQ(early.own_address(), "10.0.0.1");
+}
+
+// And already while the host's user is asked.
+TEST_F(interruptions, end_a_question_or_ask_it_anew) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    const std::string address = host.own_address();
+    const auto host_reads_the_end = [&] {
+        host.desktop.wait_for("Disconnected from 10.0.0.1.");
+        host.desktop.click("Close");
+        EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
+    };
+    const auto is_asked = [&] { host.desktop.wait_for("Accept"); };
+
+    viewer.call(address);
+    is_asked();
+    viewer.close_window();
+    host_reads_the_end();
+
+    viewer.open_window();
+    viewer.call(address);
+    for (const person_t* const dying : {&viewer, &host}) {
+        is_asked();
+        dying->send("KILL", "--local-service");
+        viewer.desktop.wait_for("The network connection was closed unexpectedly.");
+        host_reads_the_end();
+        viewer.desktop.click("Retry");
+    }
+
+    is_asked();
+    host.send("KILL", "--backend"); // another one asks
+    is_asked();
+    host.close_window(); // the question has a window of its own
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+
+    host.desktop.stop_server();
+    viewer.desktop.wait_for("The network connection was closed unexpectedly.");
 }
 
 } // namespace

@@ -7,23 +7,9 @@
 namespace app {
 namespace {
 
-using login_screen = people_test_t;
+using login_screen = machines_test_t;
 
 constexpr uint32_t greeter = 105;
-
-void run_login_manager(const std::string& display) {
-    const test_bus_t bus;
-    const test_service_t logind(
-        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
-    logind.add("/org/freedesktop/login1/session/_1",
-               "org.freedesktop.login1.Session",
-               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 105, objectpath '/x')>, 'Name': "
-               "<'greeter'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm'>, "
-               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'greeter'>, 'Display': <'" +
-                   display + "'>}");
-    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
-    pause();
-}
 
 TEST_F(login_screen, tells_who_is_connected) {
     person_t viewer, host;
@@ -34,7 +20,7 @@ TEST_F(login_screen, tells_who_is_connected) {
                         "echo 'greeter:x:105:' >>/etc/group; "
                         "mkdir /home/greeter && chown 105:105 /home/greeter");
     const child_process_t login_manager =
-        host.machine.run([&] { run_login_manager(host.desktop.display()); });
+        host.machine.run([&] { run_login_manager(host.desktop.display(), greeter, "greeter"); });
     std::vector<std::string> environment = host.environment();
     environment.insert(environment.end(), {"XDG_SEAT=seat0", "XDG_SESSION_ID=1"});
     const child_process_t question =

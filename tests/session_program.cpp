@@ -6,7 +6,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstring>
-#include <deque>
+#include <optional>
 
 #include "app/program.h"
 #include "app/service_client.h"
@@ -25,7 +25,24 @@ void note(const char* role, const string_t& text) {
     }
 }
 
-// What both processes of a session have in common: its link, and its end.
+// What both processes of a session begin with: the installation's settings, and its running service.
+struct process_t {
+    process_t(const process_start_t& start, const role_t& role, ipc::role_t kind)
+        : installation(start.installation) {
+        link_end_t end = find_running_service(installation);
+        if (!end.is_valid() || !installation.load_settings(role.mode, role.settings, store))
+            return;
+        pool.start();
+        service.emplace(installation, pool, std::move(end), store, kind);
+    }
+
+    installation_t installation;
+    config_store_t store;
+    worker_pool_t pool{1};
+    std::optional<service_client_t> service; // none: it doesn't run
+};
+
+// Then they have its link, and its end.
 class session_end_t {
 public:
     session_end_t(const char* role, worker_pool_t& pool, link_end_t end)
@@ -59,17 +76,10 @@ private:
 
 // Opens a session with the computer that the command line names.
 int run_frontend(const process_start_t& start, const role_t& role) {
-    installation_t installation = start.installation;
-    link_end_t end = find_running_service(installation);
-    config_store_t store;
-    if (!end.is_valid() || !installation.load_settings(role.mode, role.settings, store))
+    process_t process(start, role, ipc::role_t::frontend);
+    if (!process.service || !process.service->start())
         return 1;
-    worker_pool_t pool(1);
-    pool.start();
-    service_client_t service(installation, pool, std::move(end), store, ipc::role_t::frontend);
-    if (!service.start())
-        return 2;
-    session_end_t session("frontend", pool, find_running_service(installation));
+    session_end_t session("frontend", process.pool, find_running_service(process.installation));
     ipc_channel_t& link = session.channel();
     link.add_handler(record_handler<local::host_t>([](const auto&) { note("frontend", "waiting"); }));
     link.add_handler(
@@ -94,19 +104,14 @@ int run_frontend(const process_start_t& start, const role_t& role) {
 // Accepts the session as soon as there is a file /tmp/accept, and ends with it. With a file /tmp/flood, it
 // always has more to send, whether or not the line is full.
 int run_backend(const process_start_t& start, const role_t& role) {
-    installation_t installation = start.installation;
-    link_end_t end = find_running_service(installation);
-    config_store_t store;
-    if (!end.is_valid() || !installation.load_settings(role.mode, role.settings, store))
+    process_t process(start, role, ipc::role_t::backend);
+    if (!process.service)
         return 1;
-    worker_pool_t pool(1);
-    pool.start();
-    service_client_t service(installation, pool, std::move(end), store, ipc::role_t::backend);
     event_t has_link;
-    service.channel().set_connect_handler([&] { has_link.signal(); });
-    if (!service.start() || has_link.wait_for(30000) != wait_result_t::signalled)
-        return 2;
-    session_end_t session("backend", pool, service.channel().accept());
+    process.service->channel().set_connect_handler([&] { has_link.signal(); });
+    if (!process.service->start() || has_link.wait_for(30000) != wait_result_t::signalled)
+        return 1;
+    session_end_t session("backend", process.pool, process.service->channel().accept());
     std::atomic<bool> is_asked = false, is_admitted = false;
     ipc_channel_t& link = session.channel();
     link.add_handler(record_handler<local::visitor_t>([&](const auto& visitor) {

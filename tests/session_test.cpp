@@ -1,25 +1,22 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <optional>
 #include <string>
 
 #include "net/test_network.h"
+#include "used_service.h"
 
 // Two computers, their services and the processes of a session, of which each may die at any moment. The
 // windows are those of session_program.cpp.
 namespace {
 
+using app::used_service_t;
 using base::child_process_t;
 using base::eventually;
 using vorlix::test_machine_t;
 
-class session : public testing::Test {
-protected:
-    void SetUp() override {
-        if (getuid() != 0)
-            GTEST_SKIP() << "needs root";
-    }
-};
+using session = vorlix::machines_test_t;
 
 // A computer with a service of anna's own, and what its windows note.
 struct computer_t {
@@ -27,9 +24,10 @@ struct computer_t {
         machine.output("mkdir -p ~/.kelvane; echo kl.security.interactive_access=0 >~/.kelvane/system.conf",
                        test_machine_t::anna);
     }
-    child_process_t start(const std::string& argument) const {
-        return machine.start({.arguments = {SESSION_PROGRAM, argument},
-                              .environment = {"DISPLAY=:5", "ASAN_OPTIONS=quarantine_size_mb=1"},
+    used_service_t start_service() const { return {machine, SESSION_PROGRAM, environment}; }
+    child_process_t call(const std::string& address) const {
+        return machine.start({.arguments = {SESSION_PROGRAM, address},
+                              .environment = environment,
                               .user_id = test_machine_t::anna});
     }
     std::string notes(const char* role) const {
@@ -44,6 +42,7 @@ struct computer_t {
     }
 
     test_machine_t machine;
+    const std::vector<std::string> environment = {"DISPLAY=:5", "ASAN_OPTIONS=quarantine_size_mb=1"};
 };
 
 enum who_t { frontend, viewers_service, hosts_service, backend };
@@ -62,13 +61,15 @@ void kill_each(bool is_running) { // else the host's user is still being asked
     };
     const computer_t alice, bob;
     test_machine_t::join(alice.machine, "10.0.0.1", bob.machine, "10.0.0.2");
+    std::optional<used_service_t> services[2];
     for (const auto& c : cases) {
         SCOPED_TRACE(c.victim);
-        for (const computer_t* const computer : {&alice, &bob})
+        for (const computer_t* const computer : {&alice, &bob}) {
             computer->machine.output("rm -f /tmp/frontend /tmp/backend /tmp/accept");
-        child_process_t services[] = {alice.start("--local-service"), bob.start("--local-service")};
-        ASSERT_TRUE(eventually([&] { return bob.machine.output("ss -Hltn 'sport = 7070'") != ""; }));
-        const child_process_t window = alice.start("10.0.0.2:7070");
+            if (auto& service = services[computer == &bob]; !service)
+                service.emplace(computer->start_service());
+        }
+        const child_process_t window = alice.call("10.0.0.2:7070");
         ASSERT_TRUE(bob.has_noted("backend", "asked"));
         if (is_running) {
             bob.machine.output("touch /tmp/accept");
@@ -80,7 +81,7 @@ void kill_each(bool is_running) { // else the host's user is still being asked
         else if (c.victim == backend)
             bob.kill("backend");
         else
-            services[c.victim == hosts_service].kill();
+            services[c.victim == hosts_service].reset();
 
         if (c.victim == backend) { // another one takes its place
             const std::string dead = bob.notes("backend").substr(0, bob.notes("backend").find(' '));
@@ -114,21 +115,19 @@ TEST_F(session, keeps_the_memory_of_its_services_flat) {
     bob.machine.output(
         "tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 10mbit burst 32k "
         "latency 100ms; touch /tmp/accept /tmp/flood");
-    const child_process_t services[] = {alice.start("--local-service"), bob.start("--local-service")};
-    ASSERT_TRUE(eventually([&] { return bob.machine.output("ss -Hltn 'sport = 7070'") != ""; }));
-    const child_process_t window = alice.start("10.0.0.2:7070");
+    const used_service_t services[] = {alice.start_service(), bob.start_service()};
+    const child_process_t window = alice.call("10.0.0.2:7070");
     ASSERT_TRUE(alice.has_noted("frontend", "running"));
 
     const auto megabytes = [](const computer_t& computer) {
         return std::stoi("0" + computer.machine.output("awk '/VmRSS/ { print int($2 / 1024) }' "
                                                        "/proc/$(pgrep -o -f -- '[-]-local-service')/status"));
     };
-    sleep(2); // all buffers are full
-    const int before[] = {megabytes(alice), megabytes(bob)};
-    sleep(3);
-    EXPECT_GT(before[1], 0);
-    EXPECT_LT(megabytes(alice), before[0] + 16);
-    EXPECT_LT(megabytes(bob), before[1] + 16);
+    EXPECT_TRUE(eventually([&] { // as soon as all buffers are full
+        const int before[] = {megabytes(alice), megabytes(bob)};
+        sleep(3);
+        return before[1] > 0 && megabytes(alice) < before[0] + 16 && megabytes(bob) < before[1] + 16;
+    }));
     EXPECT_EQ(alice.notes("frontend").find("end"), std::string::npos) << alice.notes("frontend");
 }
 

@@ -8,7 +8,7 @@
 namespace app {
 namespace {
 
-using sharing = people_test_t;
+using sharing = machines_test_t;
 
 constexpr uint32_t anna = test_machine_t::anna;
 constexpr char control[] = "Allow to take control";
@@ -88,6 +88,23 @@ TEST_F(sharing, lets_two_people_write_one_text) {
     EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
 }
 
+// The picture that he sees of the host's screen, pixel by pixel: he saves it.
+std::string saved_picture(person_t& viewer) {
+    viewer.machine.output("rm -f /tmp/seen.png");
+    viewer.choose("Actions", "Take screenshot");
+    std::string pixels;
+    EXPECT_TRUE(eventually([&] {
+        viewer.machine.output("mv ~/Kelvane*.png /tmp/seen.png", anna);
+        try {
+            pixels =
+                viewer.desktop.run({"convert", viewer.machine.file("/tmp/seen.png"), "-depth", "8", "rgb:-"});
+        } catch (const std::runtime_error&) { // it isn't there yet, or not all of it
+        }
+        return !pixels.empty();
+    }));
+    return pixels;
+}
+
 TEST_F(sharing, shows_what_the_viewer_chooses) {
     person_t viewer, host(test_desktop_t::server_t::monitors);
     host.desktop.connect_monitor("DUMMY1", {"800x600"});
@@ -131,11 +148,12 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
     EXPECT_TRUE(host.has_text("yz\n")) << host.text();
 
     // A picture of it is kept, and the whole screen used for it.
-    viewer.choose("Display settings", "Quality");
     viewer.choose("Display settings", "Preserve details");
-    viewer.choose("Actions", "Take screenshot");
-    EXPECT_TRUE(eventually(
-        [&] { return viewer.machine.output("find ~ -name 'Kelvane *.png' -size +1k", anna) != ""; }));
+    const auto host_pixels = [&] {
+        return host.desktop.run(
+            {"import", "-window", "root", "-crop", "1024x768+0+0", "-depth", "8", "rgb:-"});
+    };
+    EXPECT_TRUE(eventually([&] { return saved_picture(viewer) == host_pixels(); }));
     for (const bool is_full : {true, false}) {
         viewer.choose("Display settings", "Fullscreen mode");
         viewer.desktop.move({500, 400});

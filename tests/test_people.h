@@ -16,15 +16,14 @@
 //   viewer.wait_until_in();
 namespace app {
 
+using vorlix::machines_test_t;
 using vorlix::test_machine_t;
 
 class person_t {
 public:
     explicit person_t(test_desktop_t::server_t server = test_desktop_t::server_t::plain)
         : desktop(desktop_of(machine, server)) {
-        const std::string socket = "/tmp/.X11-unix/X" + desktop.display().substr(1);
-        machine.output("mkdir -m 1777 /tmp/.X11-unix", user);
-        std::filesystem::create_hard_link(socket, machine.file(socket));
+        machine.connect_screen(desktop);
         desktop.start_window_manager();
     }
     std::vector<std::string> environment() const {
@@ -87,6 +86,16 @@ public:
             search({"--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
             return desktop.shows(text);
         })) << text;
+    }
+
+    // Whether that window's icon calls for him.
+    bool is_asked_to_look() const {
+        const std::string hints =
+            machine.output("export DISPLAY=" + desktop.display() +
+                           "; for window in $(xdotool search --all --pid $(pgrep -n -f -- '[-]-backend') "
+                           "--name '^Kelvane$'); do xprop -id $window WM_HINTS; done");
+        EXPECT_NE(hints, "");
+        return hints.find("urgency hint bit is set") != hints.npos;
     }
 
     // Another program, in which he writes.
@@ -172,14 +181,6 @@ private:
 
     std::optional<child_process_t> window_;
     std::optional<child_process_t> paper_;
-};
-
-class people_test_t : public testing::Test {
-protected:
-    void SetUp() override {
-        if (getuid() != 0)
-            GTEST_SKIP() << "needs root";
-    }
 };
 
 } // namespace app

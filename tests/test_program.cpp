@@ -8,6 +8,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
 #include <vector>
 
 #include "actor/wait.h"
@@ -117,6 +118,7 @@ int run_backend(const process_start_t& start, const role_t& role) {
     ipc::blocked_devices_t blocked;
     blocked.devices = {7, 9};
     service.channel().send(blocked);
+    service.channel().send(ipc::managed_settings_taken_t()); // a sign for try_backends()
     while (service.channel().is_connected())
         sleep_ms(10);
     return 0;
@@ -132,6 +134,10 @@ int note_unblocked(const process_start_t& start, const role_t& /*role*/) {
 
 // Two sessions at anna's screen begin at the same moment; then her backend dies.
 void try_backends(app_controller_t& service) {
+    const auto has_told = std::make_shared<bool>(false); // what it blocks; the next one tells it, too
+    service.serve<ipc::managed_settings_taken_t>(
+        ipc_sender_t::anybody,
+        [has_told](ipc_port_t& /*from*/, const ipc::managed_settings_taken_t&) { *has_told = true; });
     const login_session_t screen{5, 1001, ":5"};
     std::array<ref_ptr<ipc_port_t>, 2> links;
     const auto first = fiber::fiber_spawn([&] { links[0] = service.open_backend(screen, 30000); });
@@ -141,7 +147,8 @@ void try_backends(app_controller_t& service) {
     if (!links[0] || !links[1] || links[0]->process().handle != links[1]->process().handle)
         return note("/tmp/sessions", "no common backend");
     const process_handle_t backend = links[0]->process().handle;
-    fiber::fiber_sleep(500); // it tells what it blocks
+    while (!*has_told && fiber::fiber_sleep(1)) {
+    }
     kill(backend.pid, SIGKILL);
     links[0]->start();
     fiber::fiber_wait_for<vorlix::close_msg_t>(*links[0]);

@@ -28,6 +28,7 @@
 // For tests only: what a viewer's process is but for its windows, so that whole sessions run without any.
 namespace app {
 
+using vorlix::machines_test_t;
 using vorlix::test_machine_t;
 
 // What stands in for a session's window.

@@ -4,7 +4,7 @@
 namespace app {
 namespace {
 
-class update : public people_test_t {
+class update : public machines_test_t {
 protected:
     // As a package manager does it.
     static void install(const person_t& person, const char* program) {

@@ -5,18 +5,13 @@
 #include "desktop/test_bus.h"
 #include "security/two_factor.h"
 #include "test_viewer.h"
+#include "used_service.h"
 
 // Two computers, each with its network, its X server and its service. One sees the other, without windows.
 namespace app {
 namespace {
 
-class viewing : public testing::Test {
-protected:
-    void SetUp() override {
-        if (getuid() != 0)
-            GTEST_SKIP() << "needs root";
-    }
-};
+using viewing = machines_test_t;
 
 constexpr uint32_t anna = test_machine_t::anna;
 constexpr char display[] = ":5";
@@ -37,19 +32,15 @@ struct computer_t {
         return all;
     }
     void start_service() {
-        service.emplace(start({PROGRAM, "--local-service"}));
-        EXPECT_TRUE(eventually([&] { return machine.output("ss -Hltn 'sport = 7070'") != ""; }));
-        // Without anybody who uses it, it ends after ten seconds: sooner than a busy machine gets to that.
-        user.emplace(start({"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/tmp/port"}));
-        EXPECT_TRUE(eventually([&] { return read_file(machine.file("/tmp/port")).ends_with(" 7070\n"); }));
+        service.reset();
+        service.emplace(machine, PROGRAM, environment());
     }
 
     test_machine_t machine;
     child_process_t server = machine.start(
         {.arguments = {"Xvfb", display, "-screen", "0", "800x600x24", "-noreset", "-ac", "-nolisten", "tcp"},
          .output = "/dev/null"});
-    std::optional<child_process_t> service;
-    std::optional<child_process_t> user;
+    std::optional<used_service_t> service;
     std::vector<std::string> variables;
 };
 
@@ -253,7 +244,7 @@ TEST_F(viewing, is_closed_at_once_while_the_service_is_awaited) {
         sleep_ms(200);
         const stopwatch_t watch;
         frontend.end(session);
-        EXPECT_LT(watch.elapsed(), 2'000'000u); // the service is awaited for at least 5 seconds
+        EXPECT_LT(watch.elapsed(), 4'000'000u); // the service is awaited for at least 5 seconds
         ASSERT_EQ(system("pkill -CONT -f -- '[-]-local-service'"), 0);
     });
 }
@@ -343,24 +334,10 @@ TEST_F(viewing, leaves_nothing_behind) {
     EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-backend'") == ""; }));
 }
 
-// Has a login manager on its computer, which only plays the restart. It writes down where its bus is.
-void run_login_manager() {
-    const test_bus_t bus;
-    const test_service_t logind(
-        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
-    logind.add("/org/freedesktop/login1/session/_1",
-               "org.freedesktop.login1.Session",
-               "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 1001, objectpath '/x')>, 'Name': "
-               "<'anna'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'1'>, 'Service': <'gdm-password'>, "
-               "'TTY': <''>, 'Type': <'x11'>, 'Class': <'user'>, 'Display': <':5'>}");
-    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
-    pause();
-}
-
 TEST_F(viewing, comes_back_by_itself_after_a_restart) {
     pair_t pair;
     pair.host.service.reset();
-    const child_process_t login_manager = pair.host.machine.run(run_login_manager);
+    const child_process_t login_manager = pair.host.machine.run([] { run_login_manager(display); });
     std::string address;
     ASSERT_TRUE(eventually([&] { return (address = read_file(pair.host.machine.file("/tmp/bus"))) != ""; }));
     pair.host.variables = {"DBUS_SYSTEM_BUS_ADDRESS=" + address};

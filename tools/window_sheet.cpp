@@ -7,14 +7,9 @@
 // --gtest_filter=*menus*
 #include <gtk/gtk.h>
 
-#include "config/resources.h"
-#include "security/test_installation.h"
-#include "session/test_host.h"
-#include "session/test_other_host.h"
-#include "ui/accept/callers_window.h"
+#include "ui/accept/test_callers_window.h"
 #include "ui/main/failure_window.h"
-#include "ui/main/main_window.h"
-#include "ui/test_windows.h"
+#include "ui/main/test_main_window.h"
 
 namespace app {
 namespace {
@@ -97,7 +92,7 @@ void take_picture(const std::string& name) {
     EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << name << " cuts off:" << cut_texts();
     if (const char* const folder = std::getenv("SHEET")) {
         static int count = 100;
-        sleep_ms(400); // until all is painted
+        sleep_ms(700); // until all is painted, and a new dialog has the focus
         test_windows().desktop.save_screenshot(std::string(folder) + "/" + std::to_string(++count) + " " +
                                                name + ".png");
     }
@@ -118,106 +113,68 @@ class sheet_t : public testing::Environment {
 
 // --- The viewer's side
 
-class viewer_windows : public testing::Test, protected application_t {
+using local::session_event_t;
+
+class viewer_windows : public main_window_test_t {
 protected:
-    viewer_windows() {
-        settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
-        settings.add_text_layer(layer_id_t::system, "");
-        pool_.start();
-    }
-    ~viewer_windows() override {
-        window_.reset();
-        host_.reset();
-    }
-    void on_windows_thread(const callable_t<void()>& call) { test_windows().thread.send(call); }
-    void open() {
-        on_windows_thread([this] { window_.emplace(static_cast<application_t&>(*this)); });
-    }
-    // Another call, to a new host.
-    test_other_host_t& call(const char* address = "10.0.0.2") {
-        const std::unique_ptr<test_other_host_t> last = std::move(host_);
-        host_ = std::make_unique<test_other_host_t>(pool_);
-        on_windows_thread([&] { window_->call({.address = address, .password = {}}); });
-        return *host_;
-    }
     void call_and_hear(result_t result) {
         test_other_host_t& host = call();
         EXPECT_TRUE(host.hears("call"));
         host.tell(local::end_t(result));
     }
-
-    void set_network(vorlix::relay_state_t state, result_t result = result_success, uint32_t waits = 0) {
+    void set_relay(vorlix::relay_state_t state, result_t result = result_success) {
         const auto now = make_ref<ipc::network_state_t>();
         now->port = 7070;
         now->relay.state = state;
         now->relay.last_result = result;
-        now->relay.waits = waits;
-        on_windows_thread([&] {
-            network_ = now;
-            window_->refresh();
-        });
+        set_network(now);
     }
-
-    config_store_t settings;
-    bool has_service = true;
-
-private:
-    session_t::surroundings_t surroundings() override {
-        return {.pool = pool_,
-                .ui = test_windows().thread,
-                .x11 = x11_,
-                .settings = settings,
-                .open_link = [this](const auto& then) { host_->open(then); },
-                .owner = [] { return local::person_t(); }};
+    // Each item opens a dialog that says this.
+    static void take_pictures_of_dialogs(test_desktop_t& desktop,
+                                         std::initializer_list<std::pair<const char*, const char*>> items) {
+        for (const auto& [item, text] : items) {
+            desktop.click("Actions");
+            desktop.click(item);
+            desktop.wait_for(text);
+            take_picture(item);
+            desktop.click("Cancel");
+        }
     }
-    void open_window(const string_t& /*address*/) override {}
-    ref_ptr<ipc::network_state_t> network() const override { return network_; }
-    bool is_service_missing() const override { return !has_service; }
-    void end() override {}
-
-    ref_ptr<ipc::network_state_t> network_;
-    x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
-    worker_pool_t pool_;
-    std::unique_ptr<test_other_host_t> host_;
-    std::optional<main_window_t> window_;
 };
 
 TEST_F(viewer_windows, first_page) {
     use_windows([&](test_desktop_t& desktop) {
         using enum vorlix::relay_state_t;
-        open();
         desktop.wait_for("Remote Device");
         take_picture("service starts");
-        set_network(connecting);
+        set_relay(connecting);
         desktop.wait_for("Your device can be reached at this address in your local network.");
         take_picture("without a relay");
 
         settings.put(layer_id_t::system, "kl.vorlix.boot_addrs", "relay.example:443");
         settings.put(layer_id_t::system, "kl.vorlix.id", "123456789");
-        set_network(connecting);
+        set_relay(connecting);
         desktop.wait_for("123 456 789");
         take_picture("relay connecting");
-        set_network(connected);
+        set_relay(connected);
         desktop.wait_for("Your device can be reached at this address.");
         take_picture("relay connected");
         desktop.click("123 456 789", 3);
         desktop.wait_for("Copy invitation text");
         take_picture("menu of the own address");
         desktop.press("Escape");
-        set_network(failed, result_timeout);
+        set_relay(failed, result_timeout);
         take_picture("relay out of reach");
-        set_network(failed, vorlix_invalid_ver);
+        set_relay(failed, vorlix_invalid_ver);
         take_picture("relay refuses this version");
-        has_service = false;
-        set_network(connecting);
+        set_network(nullptr, false);
         take_picture("no service");
 
         // What has changed meanwhile
-        has_service = true;
-        set_network(connecting);
+        set_relay(connecting);
         call_and_hear(tramix_rejected);
         desktop.wait_for("Session Rejected");
-        set_network(failed, result_timeout);
+        set_relay(failed, result_timeout);
         desktop.click("OK");
         desktop.wait_for("Remote Device");
         take_picture("after a session");
@@ -226,7 +183,6 @@ TEST_F(viewer_windows, first_page) {
 
 TEST_F(viewer_windows, way_to_a_session) {
     use_windows([&](test_desktop_t& desktop) {
-        open();
         test_other_host_t& host = call();
         EXPECT_TRUE(host.hears("call"));
         desktop.wait_for("Connecting...");
@@ -283,13 +239,12 @@ TEST_F(viewer_windows, ends_of_a_session) {
                                  tramix_ipc_error,
                                  tramix_kicked};
     use_windows([&](test_desktop_t& desktop) {
-        open();
         for (const result_t end : ends) {
             call_and_hear(end);
             EXPECT_TRUE(eventually([&] { return !desktop.shows("Connecting..."); }));
             take_picture(std::string(end.to_string().view()));
         }
-        has_service = false;
+        set_network(nullptr, false);
         call_and_hear(tramix_ipc_error);
         desktop.wait_for("Kelvane not Running");
         take_picture("no service for a call");
@@ -298,30 +253,19 @@ TEST_F(viewer_windows, ends_of_a_session) {
 
 TEST_F(viewer_windows, session) {
     use_windows([&](test_desktop_t& desktop) {
-        open();
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(),
                     {permission_id_t::input, permission_id_t::restart, permission_id_t::privacy_feature});
-        desktop.wait_for("Actions");
-        for (int i = 0; i < 2; ++i) { // a dialog that has just come shows no text for half a second
-            EXPECT_TRUE(eventually([&] { return !desktop.shows("Cancel"); }));
-            sleep_ms(600);
-        }
+        wait_for_picture();
         take_picture("session");
         for (const char* menu : {"Actions", "Keyboard settings", "Display settings", "Permissions"}) {
             desktop.click(menu);
             take_picture(std::string("menu ") + menu);
             desktop.press("Escape");
         }
-        for (const auto& [item, title] : {std::pair("Switch sides", "Switch Sides"),
-                                          std::pair("Restart remote device", "Remote Restart")}) {
-            desktop.click("Actions");
-            desktop.click(item);
-            desktop.wait_for(title);
-            take_picture(title);
-            desktop.click("Cancel");
-        }
-        using enum local::session_event_t;
+        take_pictures_of_dialogs(
+            desktop, {{"Switch sides", "Switch Sides"}, {"Restart remote device", "Remote Restart"}});
+        using enum session_event_t;
         for (const auto event : {display_restarts, cannot_capture, restart_failed, restart_not_allowed}) {
             host.tell(event);
             desktop.wait_for(event == display_restarts ? "Cancel" : "OK");
@@ -333,73 +277,92 @@ TEST_F(viewer_windows, session) {
         desktop.wait_for("Privacy Mode Failed");
         take_picture("notice of the dark screen");
         desktop.click("OK");
+        settings.put(layer_id_t::system, "kl.privacy.scrshot.path_cfg", "2");
+        settings.put(layer_id_t::system, "kl.privacy.scrshot.path", "/media/a disk that isn't there");
+        desktop.click("Actions");
+        desktop.click("Take screenshot");
+        desktop.wait_for("Screenshot Not Saved");
+        take_picture("screenshot not saved");
+        desktop.click("OK");
         desktop.click("Display settings");
         desktop.click("Fullscreen mode");
         take_picture("full screen");
     });
 }
 
-TEST_F(viewer_windows, in_place_of_them) {
+// With what Linux hosts don't have.
+TEST_F(viewer_windows, session_with_another_system) {
+    use_windows([&](test_desktop_t& desktop) {
+        using enum peer::capability_t;
+        using enum session_event_t;
+        test_other_host_t& host = call();
+        EXPECT_TRUE(host.hears("call"));
+        host.tell(choose_terminal);
+        desktop.wait_for("User account");
+        take_picture("users to choose from");
+
+        test_other_host_t& other = call();
+        other.let_in({.capabilities = peer::capability_flags_t::of(keyboard2,
+                                                                   request_elevation,
+                                                                   request_elevation_pw,
+                                                                   send_sas,
+                                                                   android_keys,
+                                                                   remote_restart,
+                                                                   volatile_token,
+                                                                   switch_sides),
+                      .platform = peer::platform_android},
+                     {permission_id_t::input, permission_id_t::sas, permission_id_t::restart},
+                     3);
+        wait_for_picture();
+        for (const char* menu : {"Actions", "Keyboard settings"}) {
+            desktop.click(menu);
+            take_picture(std::string("all of the menu ") + menu);
+            desktop.press("Escape");
+        }
+        take_pictures_of_dialogs(desktop,
+                                 {{"Request elevation", "Transmit authentication data"},
+                                  {"Restart remote device", "Remote Restart"}});
+        for (const auto event :
+             {cannot_capture, elevation_failed, elevation_denied, wrong_credentials, waits_for_consent}) {
+            other.tell(event);
+            desktop.wait_for(event == cannot_capture      ? "Retry"
+                             : event == waits_for_consent ? "Cancel"
+                                                          : "OK");
+            take_picture("notice " + std::to_string(static_cast<int>(event)) + " of another system");
+            if (event != cannot_capture && event != waits_for_consent)
+                desktop.click("OK");
+        }
+        other.answer(session_command_t::send_screen, peer::command_result_t::unsupported);
+        desktop.wait_for("Not supported");
+        take_picture("no screen to be shown");
+    });
+}
+
+TEST(failure_window, in_place_of_them) {
     use_windows([&](test_desktop_t& desktop) {
         std::optional<failure_window_t> window;
-        on_windows_thread([&] { window.emplace(tr("kl.linux.root_dialog.text"), callable_t<void()>()); });
+        test_windows().thread.send(
+            [&] { window.emplace(tr("kl.linux.root_dialog.text"), callable_t<void()>()); });
         desktop.wait_for("OK");
         take_picture("started by root");
-        on_windows_thread([&] {
+        test_windows().thread.send([&] {
             window.emplace(
                 string_format(runtime_format(tr("kl.linux.no_settings")), "/home/somebody/.kelvane"),
                 callable_t<void()>());
         });
         desktop.wait_for("OK");
         take_picture("no settings");
-        on_windows_thread([&] { window.reset(); });
+        test_windows().thread.send([&] { window.reset(); });
     });
 }
 
 // --- The user who is asked
 
-class host_windows : public testing::Test {
+class host_windows : public callers_window_test_t {
 protected:
-    host_windows() {
-        installation_.start_administrator(settings_);
-        pool_.start();
-        desktop_.emplace(
-            settings_, [](const auto&) {}, false);
-    }
-    ~host_windows() override {
-        sessions_.clear();
-        window_.reset();
-    }
-    void open(bool has_own_title) {
-        ui_.send([&] {
-            window_.emplace(callers_window_t::backend_t{.settings = settings_,
-                                                        .injector = desktop_->injector,
-                                                        .end_sessions = [] {},
-                                                        .end_if_unused = [] {},
-                                                        .has_own_title = has_own_title});
-        });
-    }
-    std::unique_ptr<test_visitor_t> connect() {
-        auto [service, backend] = make_link();
-        ui_.send([&, end = &backend] {
-            sessions_.push_back(std::make_unique<accept_session_t>(
-                accept_session_t::surroundings_t{.pool = pool_,
-                                                 .ui = ui_,
-                                                 .settings = settings_,
-                                                 .desktop = *desktop_,
-                                                 .window = &*window_,
-                                                 .on_end =
-                                                     [this](accept_session_t& ended) {
-                                                         std::erase_if(sessions_, [&](const auto& other) {
-                                                             return other.get() == &ended;
-                                                         });
-                                                     }},
-                std::move(*end)));
-        });
-        return std::make_unique<test_visitor_t>(pool_, std::move(service));
-    }
+    using callers_window_test_t::callers_window_test_t;
 
-    static void ask(test_visitor_t& visitor, bool is_verified, const char* address) {
+    static void ask(test_visitor_t& visitor, bool is_verified, const char* address, bool is_asked = true) {
         local::visitor_t record;
         record.viewer.name = "Alice";
         record.viewer.address = address;
@@ -408,24 +371,14 @@ protected:
         if (!is_verified)
             record.address = vorlix::endpoint_t(address);
         record.channel_mask = 125;
-        record.is_asked = true;
+        record.is_asked = is_asked;
         visitor.tell_service_end(record);
     }
-
-private:
-    gtk_thread_t& ui_ = test_windows().thread; // the first: it makes the desktop
-    config_store_t settings_;
-    const test_installation_t installation_;
-    worker_pool_t pool_;
-    std::optional<shared_desktop_t> desktop_;
-    std::optional<callers_window_t> window_;
-    std::vector<std::unique_ptr<accept_session_t>> sessions_;
 };
 
 TEST_F(host_windows, callers) {
     use_windows([&](test_desktop_t& desktop) {
-        open(false);
-        const auto first = connect();
+        const auto first = host.connect();
         ask(*first, false, "10.0.0.2");
         desktop.wait_for("Accept");
         take_picture("a caller");
@@ -437,10 +390,9 @@ TEST_F(host_windows, callers) {
         ASSERT_TRUE(first->wait_for<local::permissions_t>());
         first->enter();
         ASSERT_TRUE(first->wait_for<peer::batch_t>());
-        desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
-        desktop.wait_for("Disconnect");
+        bring_back(desktop);
         take_picture("he is in");
-        const auto second = connect();
+        const auto second = host.connect();
         ask(*second, true, "a-rather-long-alias-of-a-computer@kl");
         desktop.wait_for("Accept");
         take_picture("another one, whom the relay knows");
@@ -451,7 +403,7 @@ TEST_F(host_windows, callers) {
         desktop.click("Cancel");
         for (const result_t end :
              {result_t(tramix_user_close), result_t(tramix_auth_failed), result_t(result_closed)}) {
-            const auto other = connect();
+            const auto other = host.connect();
             ask(*other, true, "office@kl");
             desktop.wait_for("Accept");
             other->tell_service_end(local::end_t(end));
@@ -462,11 +414,14 @@ TEST_F(host_windows, callers) {
     });
 }
 
-TEST_F(host_windows, on_a_login_screen) {
+struct login_screen : host_windows {
+    login_screen() : host_windows(true) {}
+};
+
+TEST_F(login_screen, tells_who_is_in) {
     use_windows([&](test_desktop_t& desktop) {
-        open(true);
-        const auto viewer = connect();
-        viewer->ask(false);
+        const auto viewer = host.connect();
+        ask(*viewer, false, "10.0.0.2", false);
         viewer->enter();
         desktop.wait_for("Disconnect");
         take_picture("on a login screen");

@@ -1,124 +1,158 @@
 #include <benchmark/benchmark.h>
 
+#include "../../tests/test_people.h"
 #include "../../tests/test_viewer.h"
-#include "base/processes/process.h"
 
 // How long it takes from a key to the picture that shows it, in a terminal on another computer: through both
 // services and the other one's backend, X server and terminal. The plain one is a small record that the same
-// backend answers, over the same road. It needs root, and the program: build `kelvane`, too.
+// backend answers, over the same road. And the whole way, through the viewer's windows: from the key on his
+// keyboard to his screen. They may add a frame, 17 ms. It needs root.
 namespace app {
 namespace {
 
-constexpr char display[] = ":5";
-constexpr char password[] = "open sesame";
+// Somebody who presses a key, and waits for what comes of it.
+struct hand_t {
+    std::function<void(bool is_down)> press;
+    std::function<bool(uint32_t ms)> sees_change; // within that time
+};
 
-std::string program() {
-    return std::string(exe_location().directory.c_str()) + "/../src/app/kelvane";
-}
-
-// Whether the other computer's terminal changes within that time. It stands beside the window that tells who
-// is here, in which a clock runs.
-bool shows_change(test_view_t& view, uint32_t ms) {
-    constexpr uint32_t first_column = 512 / block_size;
-    bool has_changed = false;
-    const auto look = [&](const surface_t&, const block_map_t& changed) {
-        for (uint32_t row = 0; row < changed.rows(); ++row) {
-            const auto marks = std::span(changed.row(row), changed.columns()).subspan(first_column);
-            has_changed |= std::ranges::any_of(marks, [](uint8_t mark) { return mark != 0; });
+// The times in microseconds, a line for each.
+std::string measure(const hand_t& hand, uint32_t delay) {
+    const auto press = [&] {
+        while (hand.sees_change(100 + 2 * delay)) { // until the terminal is still
         }
+        const stopwatch_t watch;
+        hand.press(true);
+        const bool has_changed = hand.sees_change(1000);
+        const int64_t time = watch.elapsed();
+        hand.press(false);
+        return has_changed ? std::to_string(time) + "\n" : "";
     };
-    for (const uint64_t end = monotonic_ms() + ms;;) {
-        const uint64_t shown = view.shown(), now = monotonic_ms();
-        if (const auto picture = view.picture())
-            picture->read(look);
-        if (has_changed || now >= end)
-            return has_changed;
-        (void)view.wait_for_picture(shown, static_cast<uint32_t>(end - now));
-    }
+    std::string times;
+    if (!eventually([&] { return !press().empty(); })) // the terminal has the keyboard now
+        return times;
+    for (int turn = 0; turn < 60; ++turn)
+        times += press();
+    return times;
 }
 
-// Both computers. The sessions run in a process on the viewer's machine, which writes its times into a file.
-void measure(benchmark::State& state, bool is_echo) {
+// Without windows, in a process on the viewer's computer.
+std::string measure_session(const person_t& viewer, const std::string& address, uint32_t delay,
+                            bool is_echo) {
+    become(test_machine_t::anna, "anna", viewer.desktop.display());
+    test_frontend_t frontend;
+    test_view_t view;
+    auto session = frontend.call(view, {.address = address, .password = {}});
+    std::string times;
+    if (view.has_heard("state 4")) {
+        eventually([&] { return session->permission_state(permission_id_t::input).is_enabled(); });
+        const std::vector<view_key_event_t> key = key_events("x");
+        hand_t hand = {[&](bool is_down) {
+                           frontend.on_ui([&] { session->send_key(is_down ? key.front() : key.back()); });
+                       },
+                       [&](uint32_t ms) {
+                           const uint64_t shown = view.shown();
+                           return view.wait_for_picture(shown, ms) > shown;
+                       }};
+        if (is_echo)
+            hand = {[&](bool is_down) {
+                        if (is_down)
+                            frontend.on_ui([&] {
+                                session->request_permission(permission_id_t::privacy_feature, false);
+                            });
+                    },
+                    [&](uint32_t ms) { return view.has_heard("event 13", ms); }};
+        times = measure(hand, delay);
+    }
+    frontend.end(session);
+    return times;
+}
+
+// The part of somebody's screen where he sees the other one's terminal.
+class seen_terminal_t {
+public:
+    explicit seen_terminal_t(const person_t& viewer)
+        : display_(XOpenDisplay(viewer.desktop.display().c_str())) {}
+    ~seen_terminal_t() { XCloseDisplay(display_); }
+    seen_terminal_t(const seen_terminal_t&) = delete;
+    seen_terminal_t& operator=(const seen_terminal_t&) = delete;
+
+    void press(bool is_down) const {
+        XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, XK_x), is_down, 0);
+        XSync(display_, 0);
+    }
+    bool changes(uint32_t ms) {
+        const uint64_t end = monotonic_ms() + ms;
+        do {
+            const std::string before = std::exchange(seen_, pixels());
+            if (seen_ != before)
+                return true;
+            usleep(500); // the server draws, too
+        } while (monotonic_ms() < end);
+        return false;
+    }
+
+private:
+    std::string pixels() const {
+        XImage* const image =
+            XGetImage(display_, DefaultRootWindow(display_), 745, 655, 210, 105, AllPlanes, ZPixmap);
+        std::string pixels(image->data, size_t{105} * image->bytes_per_line);
+        XDestroyImage(image);
+        return pixels;
+    }
+
+    Display* const display_;
+    std::string seen_;
+};
+
+enum class way_t { echo, session, windows };
+
+void run(benchmark::State& state, way_t way) {
     const auto delay = static_cast<uint32_t>(state.range(0));
-    const test_machine_t viewer, host;
-    test_machine_t::join(viewer, "10.0.0.1", host, "10.0.0.2");
-    const auto start = [](const test_machine_t& machine, std::vector<std::string> arguments) {
-        return machine.start({.arguments = std::move(arguments),
-                              .environment = {std::string("DISPLAY=") + display},
-                              .user_id = test_machine_t::anna,
-                              .output = "/dev/null"});
-    };
-    std::vector<child_process_t> processes;
-    for (const test_machine_t* const machine : {&viewer, &host}) {
-        processes.push_back(
-            start(*machine, {"Xvfb", display, "-screen", "0", "1280x800x24", "-noreset", "-ac"}));
-        eventually([&] { return machine->output("ls /tmp/.X11-unix/X5 2>/dev/null") != ""; });
-    }
-    host.run([] {
-            become(test_machine_t::anna, "anna", display);
-            set_password(password);
-        })
-        .wait();
-    for (const test_machine_t* const machine : {&viewer, &host}) {
-        processes.push_back(start(*machine, {program(), "--local-service"}));
-        eventually([&] { return machine->output("ss -Hltn 'sport = 7070'") != ""; });
-    }
-    processes.push_back(start(host, {"xterm", "-geometry", "80x24+512+0", "-e", "cat"}));
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    const child_process_t line = viewer.machine.run([&] {
+        const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = delay / 2});
+        pause();
+    });
+    viewer.open_window();
+    host.open_window();
+    host.open_paper();
+    viewer.own_address();
+    host.own_address();
 
-    viewer
-        .run([&] {
-            become(test_machine_t::anna, "anna", display);
-            const slow_line_t line(7071, "10.0.0.2", {.delay_ms = delay / 2});
-            test_frontend_t frontend;
-            test_view_t view;
-            auto session =
-                frontend.call(view, {.address = delay ? "127.0.0.1:7071" : "10.0.0.2", .password = password});
-            if (!view.has_heard("state 4"))
-                return;
-            // Over the terminal, which takes the keys then.
-            eventually([&] { return session->permission_state(permission_id_t::input).is_enabled(); });
-            frontend.on_ui([&] { session->send_pointer({.place = {600, 50}}); });
-            const std::vector<view_key_event_t> key = key_events("x");
-            std::string times;
-            for (int turn = 0; turn < 60; ++turn) {
-                while (shows_change(view, 100 + 2 * delay)) { // until the terminal is still
-                }
-                const stopwatch_t watch;
-                if (is_echo) {
-                    frontend.on_ui(
-                        [&] { session->request_permission(permission_id_t::privacy_feature, false); });
-                    (void)view.has_heard("event 13");
-                } else {
-                    frontend.on_ui([&] { session->send_key(key.front()); });
-                    if (!shows_change(view, 5000))
-                        return;
-                }
-                times += std::to_string(watch.elapsed()) + "\n";
-                frontend.on_ui([&] { session->send_key(key.back()); });
-            }
-            write_file("/tmp/times", times);
-            frontend.end(session);
-        })
-        .wait();
+    const std::string address = delay ? "127.0.0.1:7071" : "10.0.0.2";
+    std::string times;
+    if (way == way_t::windows) {
+        viewer.call(address);
+        host.desktop.click("Accept");
+        viewer.wait_until_in();
+        host.turn_to("paper");
+        seen_terminal_t terminal(viewer);
+        times = measure({[&](bool is_down) { terminal.press(is_down); },
+                         [&](uint32_t ms) { return terminal.changes(ms); }},
+                        delay);
+    } else {
+        child_process_t session = viewer.machine.run(
+            [&] { write_file("/tmp/times", measure_session(viewer, address, delay, way == way_t::echo)); });
+        host.desktop.click("Accept");
+        host.turn_to("paper");
+        session.wait();
+        times = read_file(viewer.machine.file("/tmp/times"));
+    }
 
-    std::istringstream file(read_file(viewer.file("/tmp/times")));
-    std::vector<double> times;
-    for (double time = 0; file >> time;)
-        times.push_back(time / 1e6);
-    if (times.empty())
+    std::vector<double> sorted;
+    std::istringstream lines(times);
+    for (double time = 0; lines >> time;)
+        sorted.push_back(time / 1e6);
+    if (sorted.empty())
         return state.SkipWithError("no session");
-    std::ranges::sort(times);
-    state.counters["worst_ms"] = times.back() * 1000;
+    std::ranges::sort(sorted);
+    state.counters["worst_ms"] = sorted.back() * 1000;
     for (auto _ : state)
-        state.SetIterationTime(times[times.size() / 2]);
+        state.SetIterationTime(sorted[sorted.size() / 2]);
 }
 
-void key_to_picture(benchmark::State& state) {
-    measure(state, false);
-}
-void echo(benchmark::State& state) {
-    measure(state, true);
-}
 const auto configure = [](benchmark::internal::Benchmark* one) {
     one->Arg(0)
         ->Arg(50)
@@ -128,8 +162,9 @@ const auto configure = [](benchmark::internal::Benchmark* one) {
         ->UseManualTime()
         ->Unit(benchmark::kMillisecond);
 };
-BENCHMARK(key_to_picture)->Name("key_to_picture/ours")->Apply(configure);
-BENCHMARK(echo)->Name("key_to_picture/plain")->Apply(configure);
+BENCHMARK_CAPTURE(run, picture, way_t::session)->Name("key_to_picture/ours")->Apply(configure);
+BENCHMARK_CAPTURE(run, echo, way_t::echo)->Name("key_to_picture/plain")->Apply(configure);
+BENCHMARK_CAPTURE(run, windows, way_t::windows)->Name("key_to_picture/windows")->Apply(configure);
 
 } // namespace
 } // namespace app

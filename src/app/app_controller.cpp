@@ -26,8 +26,7 @@ constexpr uint32_t unused_ms = 10000; // time to open the next window
 app_controller_t::app_controller_t(const installation_t& installation, threads_t threads,
                                    config_store_t& settings, service_socket_t& socket, vorlix_node& node)
     : threads_(threads), settings_(settings), node_(node), processes_(socket),
-      launcher_(installation, threads.workers, processes_,
-                [this] { fiber_->post(make_ref<processes_changed_msg_t>()); }),
+      launcher_(installation, threads.workers, processes_, {this, &app_controller_t::on_process_end}),
       relay_settings_(settings, node.client(), [this](const ipc::managed_values_t& changes) {
           const ipc::managed_settings_t record(changes);
           for (ipc_port_t* const link : processes_.processes())
@@ -63,10 +62,8 @@ void app_controller_t::fill_table() {
     serve<ipc::blocked_devices_t>(role_t::backend,
                                   [this](ipc_port_t& from, const ipc::blocked_devices_t& blocked) {
                                       for (auto& [number, backend] : backends_) {
-                                          if (backend.process != from.process().handle)
-                                              continue;
-                                          backend.blocked_devices = blocked.devices;
-                                          backend.is_dark = blocked.is_dark;
+                                          if (backend.process == from.process().handle)
+                                              backend.blocked_devices = blocked.devices;
                                       }
                                   });
     serve<ipc::watch_network_t>(
@@ -100,26 +97,45 @@ void app_controller_t::run() {
     }
 }
 
+void app_controller_t::on_process_end(int32_t pid, int status) {
+    for (auto& [number, backend] : backends_) {
+        if (backend.process.pid == pid && backend.state == backend_t::state_t::runs && status != 0)
+            backend.state = backend_t::state_t::has_crashed;
+    }
+    fiber_->post(make_ref<processes_changed_msg_t>());
+}
+
 void app_controller_t::on_processes_changed() {
     node_.client()->set_pace(processes_.find(role_t::frontend) ? vorlix::quick_pace : vorlix::usual_pace);
     for (auto next = backends_.begin(); next != backends_.end();) {
         const auto current = next++;
-        const backend_t& backend = current->second;
+        backend_t& backend = current->second;
         if (!backend.process.is_set() || launcher_.has(backend.process))
             continue;
-        if (!backend.blocked_devices.is_empty() || backend.is_dark) {
-            string_array_t arguments = {option_of(mode::unblock_input)};
-            for (const uint32_t device : backend.blocked_devices)
-                arguments.push(string_format("%u", device));
-            fiber::fiber_spawn(
-                [this, screen = backend.screen, arguments] { launcher_.start(screen, arguments); });
-        }
-        backends_.erase(current);
+        if (backend.state == backend_t::state_t::has_crashed)
+            clean_up_after(backend);
+        else
+            backends_.erase(current);
     }
     for (const auto& fiber : std::exchange(waiting_, {}))
         fiber->post(make_ref<processes_changed_msg_t>());
     if (!is_system_wide())
         idle_.start(unused_ms);
+}
+
+// The process that does so has the place of the killed one until it ends: another backend would lose what it
+// has just taken.
+void app_controller_t::clean_up_after(backend_t& backend) {
+    string_array_t arguments = {option_of(mode::unblock_input)};
+    for (const uint32_t device : backend.blocked_devices)
+        arguments.push(string_format("%u", device));
+    backend = {.screen = backend.screen, .state = backend_t::state_t::is_cleaned_up_after};
+    fiber::fiber_spawn([this, &backend, arguments] { // nobody removes it before it has a process
+        backend.process = launcher_.start(backend.screen, arguments);
+        if (!backend.process.is_set())
+            backends_.erase(backend.screen.number);
+        fiber_->post(make_ref<processes_changed_msg_t>());
+    });
 }
 
 bool app_controller_t::is_used() const {

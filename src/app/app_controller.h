@@ -72,10 +72,12 @@ private:
         callable_t<void(ipc_port_t& from, const packet_t& record)> call = {};
     };
     struct backend_t {
+        enum class state_t { runs, has_crashed, is_cleaned_up_after };
+
         login_session_t screen;
         process_handle_t process = {}; // none while it is being started
+        state_t state = state_t::runs;
         array_t<uint32_t> blocked_devices = {};
-        bool is_dark = false;
         fiber::deadline_t patience = 50000; // until it has said hello; a session waits a little longer
     };
 
@@ -87,7 +89,9 @@ private:
     void send_network_state(ipc_port_t& link) const;
 
     void on_layer_changed(layer_id_t layer, const ipc_port_t* by);
+    void on_process_end(int32_t pid, int status);
     void on_processes_changed();
+    void clean_up_after(backend_t& backend);
     bool is_used() const;
     ref_ptr<ipc_port_t> open_link(process_handle_t process, fiber::deadline_t deadline);
     bool wait_for_processes(fiber::deadline_t deadline); // until some have come or gone

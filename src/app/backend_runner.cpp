@@ -29,7 +29,6 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
         ipc::blocked_devices_t record;
         for (const uint32_t device : taken.devices)
             record.devices.push(device);
-        record.is_dark = taken.is_dark;
         service_->channel().send(record);
     };
     desktop_ = std::make_unique<shared_desktop_t>(store_, tell_service, may_be_dark);
@@ -122,6 +121,7 @@ int unblock_input(const process_start_t& start, const role_t& /*role*/) {
             devices.push_back(static_cast<uint32_t>(device));
         unblock_devices(x11, devices);
         light_screen(x11);
+        const input_injector_t keys_and_buttons(x11); // lets go of those that are held
     } catch (const x11_exception_t& error) {
         log_write_l4("unblock input", "%S", error.message());
         return 1;

@@ -101,7 +101,7 @@ child_program_t start_newer(const installation_t& installation) {
 }
 
 process_launcher_t::process_launcher_t(const installation_t& installation, dispatcher_t& workers,
-                                       ipc_service_t& processes, callable_t<void()> on_end)
+                                       ipc_service_t& processes, callable_t<void(int32_t, int)> on_end)
     : installation_(installation), workers_(workers), processes_(processes), on_end_(std::move(on_end)) {}
 
 process_launcher_t::~process_launcher_t() {
@@ -162,10 +162,10 @@ void process_launcher_t::on_end(int32_t pid) {
     const auto found = children_.find(pid);
     processes_.scheduler().watch_remove(found->second.end);
     processes_.remove_child({.pid = pid}); // from now on, another process may get the number
-    const auto status = found->second.child.status();
-    log_write_l6(log_, "%i has ended with %i", pid, status.value_or(0));
+    const int status = found->second.child.status().value_or(0);
+    log_write_l6(log_, "%i has ended with %i", pid, status);
     children_.erase(found);
-    on_end_();
+    on_end_(pid, status);
 }
 
 } // namespace app

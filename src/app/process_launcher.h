@@ -40,9 +40,9 @@ child_program_t start_newer(const installation_t& installation);
 // the screen, with that user's rights, groups and environment.
 class process_launcher_t {
 public:
-    // The call comes after a process has ended.
+    // The call comes after a process has ended, with its exit status: 128 and more for a signal.
     process_launcher_t(const installation_t& installation, dispatcher_t& workers, ipc_service_t& processes,
-                       callable_t<void()> on_end);
+                       callable_t<void(int32_t pid, int status)> on_end);
     ~process_launcher_t(); // its processes go on, and notice the service's end by themselves
     process_launcher_t(const process_launcher_t&) = delete;
     process_launcher_t& operator=(const process_launcher_t&) = delete;
@@ -68,7 +68,7 @@ private:
     const installation_t installation_;
     dispatcher_t& workers_;
     ipc_service_t& processes_;
-    const callable_t<void()> on_end_;
+    const callable_t<void(int32_t, int)> on_end_;
     std::map<int32_t, child_end_t> children_;
 };
 

@@ -289,12 +289,14 @@ inline void test_desktop_t::set_monitor(const std::string& name, const std::stri
 }
 
 inline void test_desktop_t::start_window_manager() {
-    window_manager_.emplace(start_program({.arguments = {"openbox", "--sm-disable"},
-                                           .environment = {"DISPLAY=" + display_, "HOME=" + path("")},
-                                           .output = path("openbox.log")}));
-    EXPECT_TRUE(eventually([this] {
-        return run({"xprop", "-root", "_NET_SUPPORTING_WM_CHECK"}).find("window id") != std::string::npos;
-    }));
+    // It says that it is there before it looks for windows, and loses one that comes between the two. Its
+    // startup command runs after both.
+    const std::string started = path("managed");
+    window_manager_.emplace(
+        start_program({.arguments = {"openbox", "--sm-disable", "--startup", "touch " + started},
+                       .environment = {"DISPLAY=" + display_, "HOME=" + path("")},
+                       .output = path("openbox.log")}));
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(started); }));
 }
 
 inline child_process_t test_desktop_t::start(std::vector<std::string> arguments,

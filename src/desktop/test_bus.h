@@ -156,4 +156,23 @@ private:
     std::optional<child_process_t> process_;
 };
 
+// That of a test machine, as a process of its own, with somebody at the screen. The address of its bus stands
+// in /tmp/bus.
+inline void run_login_manager(const std::string& display, uint32_t user_id = 1001,
+                              const std::string& user_class = "user",
+                              const std::string& methods = "@a(ssss) []") {
+    const test_bus_t bus;
+    const test_service_t manager(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
+    manager.add("/org/freedesktop/login1/session/_1",
+                "org.freedesktop.login1.Session",
+                "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 " + std::to_string(user_id) +
+                    ", objectpath '/x')>, 'Name': <'anna'>, 'Seat': <('seat0', objectpath '/')>, "
+                    "'Id': <'1'>, 'Service': <'gdm-password'>, 'TTY': <''>, 'Type': <'x11'>, 'Class': <'" +
+                    user_class + "'>, 'Display': <'" + display + "'>}",
+                methods);
+    write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
+    pause();
+}
+
 } // namespace app

@@ -34,9 +34,8 @@ void link_quality_tuner_t::set_mode(int32_t mode, uint64_t now_ms) {
         kind_ = {};
         return;
     }
-    const auto kind = static_cast<uint32_t>(mode - 1);
-    is_applied_ = is_applied_ && kind_ == kind;
-    kind_ = kind;
+    kind_ = static_cast<uint32_t>(mode - 1);
+    is_applied_ = false; // the viewer may have set another quality meanwhile, also with the same wish
     apply_if_due(now_ms);
 }
 

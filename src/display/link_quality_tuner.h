@@ -18,8 +18,8 @@ struct quality_preset_t {
     friend bool operator==(const quality_preset_t&, const quality_preset_t&) = default;
 };
 
-// Chooses the quality that a line can carry, once for each route between the computers, and again when the
-// viewer wishes another balance. For any thread.
+// Chooses the quality that a line can carry: once for each route between the computers, and whenever the
+// viewer asks for it. For any thread.
 class link_quality_tuner_t {
 public:
     explicit link_quality_tuner_t(callable_t<void(const quality_preset_t&)> apply); // posts, and never waits

@@ -7,7 +7,7 @@
 namespace app {
 namespace {
 
-TEST(link_quality_tuner, chooses_once_for_a_route_and_a_wish) {
+TEST(link_quality_tuner, chooses_once_for_a_route_and_for_each_wish) {
     std::vector<quality_preset_t> applied;
     link_quality_tuner_t tuner([&](const quality_preset_t& preset) { applied.push_back(preset); });
     const auto expect = [&](std::vector<quality_preset_t> presets) {
@@ -21,6 +21,8 @@ TEST(link_quality_tuner, chooses_once_for_a_route_and_a_wish) {
     expect({{9, 45, 32}}); // a local network needs no measuring
     tuner.measure(10, 2000);
     expect({});
+    tuner.set_mode(1, 2500); // he begins anew, from a quality that he has set himself
+    expect({{9, 45, 32}});
 
     tuner.set_route(true, false, 3000);
     expect({});

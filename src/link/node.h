@@ -32,8 +32,8 @@ class listener_t;
 // All connections end before it.
 class vorlix_node : public fiber::sender_t {
 public:
-    // Another computer wants a session: connection_t::accept(), or refuse(). Of the caller only his ID is known
-    // by now, or the address of a direct line.
+    // Another computer wants a session: connection_t::accept(), or refuse(). Of the caller only his ID is
+    // known by now, or the address of a direct line.
     FIBER_NOTICE(call_msg_t, (uint32_t, call), (remote_t, caller));
     FIBER_NOTICE(port_msg_t, (uint16_t, port)); // as listen_port() gives it
 

@@ -65,10 +65,11 @@ inline void run_in_network(const std::string& name_server, const std::string& co
 // A whole computer: network, processes, folders and users of its own. What the test starts there ends with
 // it.
 //
-//   test_machine_t office, home;                                  // as the last part of a test: they need
-//   root test_machine_t::join(office, "10.0.0.1", home, "10.0.0.2");   // by a cable between both const auto
-//   service = office.start({.arguments = {PROGRAM, "--service"}}); const auto window = home.start({.arguments
-//   = {"xterm"}, .user_id = home.anna}); EXPECT_EQ(office.output("ip -br address"), ...);
+//   test_machine_t office, home; // they need root: see machines_test_t
+//   test_machine_t::join(office, "10.0.0.1", home, "10.0.0.2"); // by a cable between both
+//   const auto service = office.start({.arguments = {PROGRAM, "--service"}});
+//   const auto window = home.start({.arguments = {"xterm"}, .user_id = home.anna});
+//   EXPECT_EQ(office.output("ip -br address"), ...);
 //
 // Two people have a home there. Programs and libraries are those of the test's own computer.
 class test_machine_t {
@@ -80,6 +81,9 @@ public:
     // Both with the first 24 bits in common. There may be several cables.
     static void join(const test_machine_t& one, const std::string& one_address, const test_machine_t& other,
                      const std::string& other_address);
+
+    // The desktop, one of the test's own, is on this machine's screen.
+    void connect_screen(const base::test_desktop_t& desktop) const;
 
     base::child_process_t start(base::test_program_t program) const; // as root, unless it says who
     // A part of the test itself, with the threads that this starts. Its status is 0 when it doesn't fail.
@@ -97,6 +101,14 @@ private:
 
     const base::scratch_dir_t folder_;
     std::optional<base::child_process_t> first_; // its process 1
+};
+
+class machines_test_t : public testing::Test {
+protected:
+    void SetUp() override {
+        if (getuid() != 0)
+            GTEST_SKIP() << "needs root";
+    }
 };
 
 // The children that this thread starts meanwhile belong to those processes: a descriptor of their namespace,
@@ -119,6 +131,12 @@ base::child_process_t test_machine_t::start_here(Start start) const {
     base::child_process_t child = start_among(processes, start);
     close(processes);
     return child;
+}
+
+inline void test_machine_t::connect_screen(const base::test_desktop_t& desktop) const {
+    const std::string socket = "/tmp/.X11-unix/X" + desktop.display().substr(1);
+    output("mkdir -m 1777 /tmp/.X11-unix", anna);
+    std::filesystem::create_hard_link(socket, file(socket));
 }
 
 inline test_machine_t::test_machine_t() {

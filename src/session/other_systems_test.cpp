@@ -27,7 +27,10 @@ public:
         tell("notice " + std::to_string(static_cast<uint32_t>(notice)));
     }
     void show_password_dialog(bool /*may_remember*/, uint32_t /*flags*/) override { tell("password"); }
-    void show_two_factor_dialog() override { tell("code"); }
+    void show_two_factor_dialog() override {
+        has_asked_for_code = true;
+        tell("code");
+    }
     void show_terminal_dialog() override { tell("terminal"); }
     void show_monitors(const array_t<peer::monitor_info_t>& /*monitors*/) override {}
     void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& /*picture*/) override {}
@@ -38,6 +41,8 @@ public:
     void follow_monitor(uint8_t /*monitor*/) override {}
     void set_fullscreen(bool /*on*/) override {}
     void close() override { tell("close"); }
+
+    std::atomic<bool> has_asked_for_code = false;
 
 private:
     void tell(const std::string& text) {
@@ -101,6 +106,20 @@ private:
 
 constexpr auto all_of_them =
     peer::capability_flags_t::of(keyboard2, request_elevation, request_elevation_pw, send_sas, android_keys);
+
+// The user there lets him in while the question is still on its way to the viewer's login.
+TEST_F(other_systems, ask_nobody_who_is_in) {
+    host->let_in({}, {});
+    ASSERT_TRUE(window.hears("state 4"));
+    local::login_question_t question;
+    host->tell(question);
+    question.kind = local::login_question_t::kind_t::code;
+    host->tell(question);
+    host->tell(local::end_t(tramix_user_close));
+    EXPECT_TRUE(window.hears("state 6"));
+    EXPECT_FALSE(window.has_asked_for_code);
+    EXPECT_EQ(host->heard().find("end\n"), std::string::npos) << host->heard();
+}
 
 TEST_F(other_systems, offer_what_they_announce) {
     host->let_in({.capabilities = all_of_them, .platform = peer::platform_android},

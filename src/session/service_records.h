@@ -67,11 +67,10 @@ struct describe_machine_t : packet_class_t<describe_machine_t, 19, 0> {
     void fields(record_io_t& io) override { io.record(machine); }
 };
 
-// A backend has switched off these devices of the local user, by their XInput numbers, or made the monitors
-// dark. When it dies, the service has both undone.
+// A backend has switched off these devices of the local user, by their XInput numbers. When it crashes, the
+// service has that undone.
 struct blocked_devices_t : packet_class_t<blocked_devices_t, 74, 0> {
     array_t<uint32_t> devices;
-    bool is_dark = false;
 
     void fields(record_io_t& io) override;
 };

@@ -178,7 +178,8 @@ void service_session_t::close() {
         local_->request_writable();
         (void)fiber::fiber_wait_for<vorlix::writable_msg_t>(*local_, farewell_ms);
     }
-    local_ = nullptr;
+    if (side_ == viewer)
+        local_ = nullptr;
     peer_ = nullptr;
     const blob_t other = connection_ ? connection_->remote().fingerprint : blob_t();
     connection_ = nullptr;
@@ -188,6 +189,10 @@ void service_session_t::close() {
             restart ? !restart->will_restart : report.timed_out)
             restart_token_remove(process_.settings(), other);
     }
+    // One that hangs still holds the local user's keyboard and screen.
+    if (local_ && fiber::fiber_wait_for<vorlix::close_msg_t>(*local_, process_.patience_ms()).timed_out)
+        kill_backend();
+    local_ = nullptr;
     set_state(closed);
 }
 

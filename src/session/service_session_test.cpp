@@ -201,6 +201,11 @@ TEST(service_session, is_refused_by_the_user) {
     });
 }
 
+bool is_killed(const child_process_t& process) {
+    siginfo_t end{};
+    return waitid(P_PID, process.pid(), &end, WEXITED | WNOHANG | WNOWAIT) == 0 && end.si_status == SIGKILL;
+}
+
 TEST(service_session, has_another_backend_ask_when_one_hangs) {
     const child_process_t hanging([] {
         pause();
@@ -212,11 +217,7 @@ TEST(service_session, has_another_backend_ask_when_one_hangs) {
         bob.backend_pid = hanging.pid();
         const auto frontend = alice.call(bob);
         auto backend = bob.next_process();
-        siginfo_t end{};
-        EXPECT_TRUE(vorlix::comes_true([&] {
-            return waitid(P_PID, hanging.pid(), &end, WEXITED | WNOHANG | WNOWAIT) == 0 && end.si_pid != 0;
-        }));
-        EXPECT_EQ(end.si_status, SIGKILL);
+        EXPECT_TRUE(vorlix::comes_true([&] { return is_killed(hanging); }));
         bob.backend_pid = 0;
         backend = nullptr; // as its end closes the link
         backend = bob.next_process();
@@ -224,6 +225,21 @@ TEST(service_session, has_another_backend_ask_when_one_hangs) {
         EXPECT_FALSE(bob.next_process(1000));
         accept(*backend);
         EXPECT_TRUE(begin(*frontend, *backend));
+    });
+}
+
+TEST(service_session, kills_a_backend_that_hangs_at_the_end) {
+    const child_process_t hanging([] {
+        pause();
+        return 0;
+    });
+    run_in_fiber([&] {
+        test_service_t alice, bob;
+        bob.backend_pid = hanging.pid();
+        const session_t session(alice, bob);
+        bob.patience = 500;
+        session.frontend->send(local::end_t(tramix_user_close));
+        EXPECT_TRUE(vorlix::comes_true([&] { return is_killed(hanging); }));
     });
 }
 
@@ -553,6 +569,25 @@ TEST(callers, find_a_place_among_strangers) {
         EXPECT_TRUE(take_place(8));
         EXPECT_TRUE(vorlix::comes_true([&] { return loser != 0; }));
         EXPECT_EQ(loser, 2u);
+    });
+}
+
+TEST(callers, are_refused_before_anything_is_done_for_them) {
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    run_in_fiber([&] {
+        test_service_t bob(relay.settings());
+        vorlix::test_node_t stranger(relay.settings());
+        ASSERT_TRUE(vorlix::comes_online(bob.node()) && vorlix::comes_online(stranger.node));
+        for (const vorlix::endpoint_t& address : {bob.address(), vorlix::id_of(bob.node())}) {
+            std::vector<vorlix::connection_ptr_t> calls;
+            for (ptrdiff_t i = 0; i <= callers_t::most_places_of_caller; ++i) {
+                calls.push_back(vorlix::call(stranger.node, address));
+                EXPECT_EQ(vorlix::wait_for_connection(*calls.back()),
+                          i < callers_t::most_places_of_caller ? result_t(result_success)
+                                                               : result_t(vorlix_overload));
+            }
+        }
     });
 }
 

@@ -219,15 +219,17 @@ void session_t::end_with(const link_t* from, result_t result) {
 }
 
 void session_t::set_state(connection_state_t state, result_t reason) {
-    {
-        const std::lock_guard guard(mutex_);
-        // Each attempt to come back looks like any other, but the user has a dialog already.
-        if (is_coming_back_ && state == connection_state_t::connecting)
-            return;
-        state_ = state;
-    }
+    using enum connection_state_t;
+    const std::lock_guard guard(mutex_); // the window hears of them in this order
+    // Each attempt to come back looks like any other, but the user has a dialog already.
+    if (is_coming_back_ && state == connecting)
+        return;
+    // The user over there may let him in before the login has got that far here.
+    if (start_ms_ && (state == connecting || state == waiting_for_user))
+        return;
+    state_ = state;
     tell_window([state, reason](session_window_t& window) {
-        if (state == connection_state_t::closed && reason == tramix_switched_sides)
+        if (state == closed && reason == tramix_switched_sides)
             window.close();
         else
             window.show_connection_state(state, reason);
@@ -272,11 +274,16 @@ void session_t::add_handlers(link_t& link) {
 
 void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
     const auto current = current_link();
-    if (!current)
+    const auto ask = [this](callable_t<void(session_window_t&)> call) {
+        const std::lock_guard guard(mutex_);
+        if (!start_ms_)
+            tell_window(std::move(call));
+    };
+    if (!current || is_live()) // he has been let in meanwhile
         return;
     if (question->kind == local::login_question_t::kind_t::code) {
         login_.accept();
-        return tell_window([](session_window_t& window) { window.show_two_factor_dialog(); });
+        return ask([](session_window_t& window) { window.show_two_factor_dialog(); });
     }
     if (const auto answer = login_.answer(question)) {
         current->service.send(*answer);
@@ -288,10 +295,8 @@ void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
         is_coming_back_ = false;
     }
     if (!question->salts.is_empty() && !typed_address_t(call_.address).never_asks) {
-        return tell_window(
-            [may_remember = question->may_remember, flags = question->flags](session_window_t& window) {
-                window.show_password_dialog(may_remember, flags);
-            });
+        return ask([may_remember = question->may_remember, flags = question->flags](
+                       session_window_t& window) { window.show_password_dialog(may_remember, flags); });
     }
     if (is_way_in(*question))
         return set_state(connection_state_t::waiting_for_user);

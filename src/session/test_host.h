@@ -122,21 +122,24 @@ private:
     session_channel_t peer_;
 };
 
-// The backend, and its window with the user who decides.
+// The backend, and its window with the user who decides. A test with a real window names the thread of it,
+// and says which it is.
 class test_host_t final : public accept_window_t {
 public:
-    explicit test_host_t(config_store_t& settings, bool may_be_dark = true)
-        : settings_(settings), desktop(
-                                   settings,
-                                   [this](const auto& taken) {
-                                       const std::lock_guard guard(mutex_);
-                                       taken_ = taken;
-                                   },
-                                   may_be_dark) {
+    explicit test_host_t(config_store_t& settings, bool may_be_dark = true, dispatcher_t* windows = nullptr)
+        : settings_(settings), ui(windows ? *windows : own_ui_), desktop(
+                                                                     settings,
+                                                                     [this](const auto& taken) {
+                                                                         const std::lock_guard guard(mutex_);
+                                                                         taken_ = taken;
+                                                                     },
+                                                                     may_be_dark) {
         pool.start();
-        ui.start("ui");
+        if (!windows)
+            own_ui_.start("ui");
     }
-    ~test_host_t() override {
+    ~test_host_t() override { end_sessions(); }
+    void end_sessions() {
         ui.send([this] { sessions_.clear(); });
     }
 
@@ -148,7 +151,7 @@ public:
                                                  .ui = ui,
                                                  .settings = settings_,
                                                  .desktop = desktop,
-                                                 .window = this,
+                                                 .window = window,
                                                  .on_end = {this, &test_host_t::on_end}},
                 std::move(*end)));
         });
@@ -203,12 +206,14 @@ private:
     mutable std::mutex mutex_; // guards these two
     shared_desktop_t::taken_t taken_;
     std::string shown_;
-    std::vector<std::unique_ptr<accept_session_t>> sessions_; // only for "ui"
+    std::vector<std::unique_ptr<accept_session_t>> sessions_; // only for `ui`
+    msg_loop_t own_ui_;
 
 public:
     worker_pool_t pool;
-    msg_loop_t ui;
+    dispatcher_t& ui;
     shared_desktop_t desktop;
+    accept_window_t* window = this;
 };
 
 } // namespace app

@@ -20,8 +20,9 @@ namespace app {
 // can do and says.
 //
 //   test_other_host_t host(pool);
-//   session_t session({..., .open_link = {&host, &test_other_host_t::open}}, window, {.address =
-//   "10.0.0.2"}); host.let_in({.capabilities = ..., .platform = peer::platform_android});
+//   // The surroundings have .open_link = {&host, &test_other_host_t::open}.
+//   session_t session(surroundings, window, {.address = "10.0.0.2"});
+//   host.let_in({.capabilities = ..., .platform = peer::platform_android}, {permission_id_t::input});
 //   EXPECT_TRUE(host.hears("key 115"));
 class test_other_host_t final : private screen_output_t {
 public:
@@ -62,15 +63,22 @@ public:
     }
 
     // After the session has called open().
-    void let_in(const peer::version_record_t& program, std::initializer_list<permission_id_t> granted) {
+    void let_in(const peer::version_record_t& program, std::initializer_list<permission_id_t> granted,
+                int monitors = 1) {
         ASSERT_TRUE(hears("call"));
         local::session_start_t start;
         start.program = program;
         start.channel_mask = 125;
         tell(start);
+        local::route_t route;
+        route.is_direct = true;
+        tell(route);
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
-        sender_.set_layout(screen_layout_t({{.name = "screen", .rect = rect_t({640, 400})}}));
+        std::vector<monitor_t> shown; // all show the same
+        for (int i = 0; i < monitors; ++i)
+            shown.push_back({.name = string_format("%i", i), .rect = rect_t({640 * i, 0}, {640, 400})});
+        sender_.set_layout(screen_layout_t(std::move(shown)));
         sender_.set_enabled(true);
     }
     void set_permission(permission_id_t permission, bool on) {

@@ -34,13 +34,16 @@ inline test_windows_t& test_windows() { // GTK can't change its display, so ther
 
 inline void use_windows(const std::function<void(test_desktop_t&)>& person) {
     test_windows_t& windows = test_windows();
-    std::thread thread([&] {
-        try {
-            person(windows.desktop);
-        } catch (const std::exception& error) {
-            ADD_FAILURE() << error.what();
-        }
-        windows.thread.quit();
+    std::thread thread;
+    windows.thread.post([&] { // once it runs: before, it takes no send()
+        thread = std::thread([&] {
+            try {
+                person(windows.desktop);
+            } catch (const std::exception& error) {
+                ADD_FAILURE() << error.what();
+            }
+            windows.thread.quit();
+        });
     });
     windows.thread.run();
     thread.join();

@@ -65,10 +65,12 @@ void caller_page_t::begin(accept_session_t& session) {
 }
 
 void caller_page_t::update() {
-    const bool was_known = status_.state != state_t::connecting;
+    const state_t before = status_.state;
     if (session_)
         status_ = session_->status();
-    if (!was_known)
+    if (before == state_t::asking && status_.state == state_t::running)
+        wait_for_quiet(); // he has let himself in, and "Disconnect" stands where "Accept" was
+    if (before == state_t::connecting)
         show_person();
     show_state();
     show_profiles();
@@ -77,11 +79,18 @@ void caller_page_t::update() {
 
 void caller_page_t::end(result_t reason) {
     update();
-    if (!reason_)
+    if (!reason_) {
         reason_ = reason;
+        wait_for_quiet(); // "Close" stands where "Disconnect" was
+    }
     session_ = nullptr;
     status_.state = state_t::closed;
     update();
+}
+
+void caller_page_t::wait_for_quiet() {
+    if (is_visible()) // else the keys belong to another page
+        shield_.raise();
 }
 
 string_t caller_page_t::title() const {

@@ -29,6 +29,7 @@ public:
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
     string_t title() const;                                   // who it is, for the tab
+    bool is_shielded() const { return shield_.is_up(); }      // something has just happened to him
 
 private:
     using state_t = accept_status_t::state_t;
@@ -38,6 +39,7 @@ private:
     void show_profiles();
     void show_time();
     string_t end_text() const;
+    void wait_for_quiet(); // when the buttons change by themselves
 
     void accept();
     void dismiss(); // or disconnect, or close the page

@@ -34,7 +34,11 @@ private:
 
 callers_window_t::callers_window_t(backend_t backend)
     : backend_(std::move(backend)), protection_(backend_.injector),
-      title_(window_, {this, &callers_window_t::minimize}, {this, &callers_window_t::end_all}),
+      title_(window_, {this, &callers_window_t::minimize},
+             [this] {
+                 if (!has_news())
+                     end_all();
+             }),
       all_({}, title_, grow(content_)),
       window_({.title = backend_.settings.read("kl.ui.window_title").value_or(config_value_t()).text}, all_) {
     title_.set_visible(backend_.has_own_title);
@@ -67,9 +71,13 @@ void callers_window_t::add_session(accept_session_t& session) {
             caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},
                                    .accepted = {this, &callers_window_t::minimize}}));
         page = pages_.back().get();
-        tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] { close_page(*page); }});
+        tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] {
+                              if (!has_news())
+                                  close_page(*page);
+                          }});
     }
     tabs_.select(*page);
+    content_.close_dialog(); // it would hide him, and its question was about the others
     window_.show_aside();
     window_.ask_for_attention();
 }
@@ -83,8 +91,11 @@ void callers_window_t::update_session(accept_session_t& session) {
 }
 
 void callers_window_t::remove_session(accept_session_t& session, result_t reason) {
-    if (caller_page_t* const page = find(session))
-        page->end(reason);
+    caller_page_t* const page = find(session);
+    if (!page)
+        return;
+    page->end(reason);
+    window_.ask_for_attention(); // it is an icon since he was let in
 }
 
 void callers_window_t::close_page(const caller_page_t& page) {
@@ -103,7 +114,15 @@ void callers_window_t::close_page(const caller_page_t& page) {
     }
 }
 
+// Something that the user may not have seen yet. Tabs have moved for a newcomer, and who closes the window
+// means the others.
+bool callers_window_t::has_news() const {
+    return std::ranges::any_of(pages_, [](const auto& page) { return page->is_shielded(); });
+}
+
 void callers_window_t::ask_close() {
+    if (has_news())
+        return;
     const bool is_used = std::ranges::any_of(pages_, [](const auto& page) {
         return page->status().state == state_t::running || page->status().state == state_t::admitting;
     });

@@ -42,6 +42,7 @@ public:
 private:
     caller_page_t* find(const accept_session_t& session) const;
     void close_page(const caller_page_t& page); // and ends its session
+    bool has_news() const;
     void ask_close();
     void end_all();
     void minimize();

@@ -80,6 +80,7 @@ permission_panel_t::permission_panel_t(changed_t changed)
         if (row.toggle)
             toggles_.add(*rights_.back()->toggle);
     }
+    list_.set_size({320, -1}); // a line for each
     add(toggles_, filler(), aligned(1, 0.5, more_));
 }
 

@@ -11,7 +11,6 @@ namespace app {
 namespace {
 
 constexpr int32_t drawing_size = 48;
-constexpr button_style_t dialog_button = {.size = {110, 30}};
 
 // What the other computer wants to know before it lets the user in.
 class question_t : public dialog_t {

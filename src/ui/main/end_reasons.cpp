@@ -60,6 +60,7 @@ constexpr synonym_t synonyms[] = {
     {tramix_ipc_error, result_closed},
     {tramix_invalid_ver, vorlix_invalid_ver},
     {tramix_acl_denied, tramix_logon_disabled},
+    {vorlix_overload, tramix_incoming_limit_reached},
 };
 
 bool is_of_network(result_t result) {

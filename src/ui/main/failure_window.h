@@ -13,7 +13,7 @@ public:
         : window_({.title = tr("kl.linux.root_dialog.title"), .size = {400, -1}},
                   column({.spacing = 10, .border = 10, .panel = {.background = white}},
                          row({.spacing = 10}, centered(image({"warning", 96, alert_red})),
-                             grow(label(text, wrapped))),
+                             grow(column({}, filler(), label(text, wrapped), filler()))),
                          row({}, filler(), button(tr("kl.dlg.ok"), closed, {.size = {150, 30}})))) {
         window_.on_close(closed);
         window_.show();

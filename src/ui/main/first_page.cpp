@@ -10,7 +10,7 @@ namespace app {
 namespace {
 
 constexpr extent_t group_size = {434, -1};
-constexpr text_style_t small = {.font = "DejaVu Sans Light 10", .color = rgb(95, 95, 95), .wraps = true};
+constexpr text_style_t small = {.font = "DejaVu Sans Light 10", .color = dark_grey, .wraps = true};
 
 color_t color_of(config_store_t& settings, const char* key) {
     return setting_t<color_t>(settings, layer_id_t::none, key).get();

@@ -5,6 +5,7 @@
 #include "ui/main/own_address.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/menu.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -47,6 +48,7 @@ private:
     column_t own_group_;
     entry_t address_;
     column_t connect_group_;
+    const ui_timer_t clock_{2000, {this, &first_page_t::refresh}}; // nobody tells that a network has come
     msg_port_t port_;
     config_observer_t observer_; // the last member: its calls use the others
 };

@@ -12,12 +12,13 @@ string_t window_title(config_store_t& settings) {
     return setting_t<string_t>(settings, layer_id_t::user, "kl.ui.window_title").get();
 }
 
-drawing_t network_drawing(const ipc::network_state_t* state) {
+drawing_t network_drawing(const application_t& application) {
     using enum vorlix::relay_state_t;
-    if (!state || state->relay.state == connecting)
-        return {"hourglass", 20, warning_amber};
-    return state->relay.state == connected ? drawing_t{"online", 20, accept_green}
-                                           : drawing_t{"offline", 20, alert_red};
+    const ref_ptr<ipc::network_state_t> state = application.network();
+    const auto relay = application.is_service_missing() ? failed : state ? state->relay.state : connecting;
+    return relay == connecting  ? drawing_t{"hourglass", 20, warning_amber}
+           : relay == connected ? drawing_t{"online", 20, accept_green}
+                                : drawing_t{"offline", 20, alert_red};
 }
 
 } // namespace
@@ -45,7 +46,7 @@ main_window_t::main_window_t(application_t& application)
 
     tabs_.toolbar().add(row({.spacing = 5}, centered(network_), bar_address_, centered(connect_), tools_));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
-    tabs_.add(first_page_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     window_.on_close([this] { application_.end(); });
     window_.on_focus([this](bool has_it) {
         if (has_it)
@@ -63,9 +64,8 @@ main_window_t::~main_window_t() {
 void main_window_t::refresh() {
     first_page_.refresh();
     const config_store_t& settings = application_.surroundings().settings;
-    const ref_ptr<ipc::network_state_t> state = application_.network();
     network_.set_visible(names_relay(settings) && !session_);
-    network_.set(network_drawing(state.get()));
+    network_.set(network_drawing(application_));
     network_.set_tooltip(find_own_address(application_).help);
 }
 
@@ -121,8 +121,8 @@ void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     tabs_.add(*session_,
               {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::leave}});
     tabs_.select(*session_);
-    if (tabs_.has(first_page_))
-        tabs_.close(first_page_);
+    if (tabs_.has(first_shield_))
+        tabs_.close(first_shield_);
     refresh();
 }
 
@@ -144,14 +144,17 @@ void main_window_t::leave() {
     if (ends_with_session_)
         return application_.end();
     set_full_screen(false);
-    tabs_.add(first_page_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
-    tabs_.select(first_page_);
+    tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    tabs_.select(first_shield_);
     session_.reset();
     status_.clear();
     tools_.clear();
     refresh();
     connect_.set_visible(may_connect_.get());
-    first_page_.address().grab_focus();
+    if (is_asked_for())
+        first_page_.address().grab_focus();
+    else // whoever still writes to the other computer calls it by his next Return
+        first_shield_.raise({&first_page_.address(), &entry_t::grab_focus});
 }
 
 } // namespace app

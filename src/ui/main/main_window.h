@@ -2,6 +2,7 @@
 
 #include "ui/main/first_page.h"
 #include "ui/session/session_page.h"
+#include "ui/toolkit/shield.h"
 #include "ui/toolkit/tabs.h"
 
 namespace app {
@@ -46,6 +47,7 @@ private:
     bool ends_with_session_ = false;
 
     first_page_t first_page_;
+    shield_t first_shield_{first_page_};
     image_t network_;
     entry_t bar_address_;
     row_t status_{{.spacing = 5}};

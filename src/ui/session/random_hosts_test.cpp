@@ -2,10 +2,7 @@
 
 #include <random>
 
-#include "config/resources.h"
-#include "session/test_other_host.h"
-#include "ui/main/main_window.h"
-#include "ui/test_windows.h"
+#include "ui/main/test_main_window.h"
 
 namespace app {
 namespace {
@@ -112,46 +109,7 @@ private:
     std::minstd_rand random_;
 };
 
-class random_hosts : public testing::Test, private application_t {
-protected:
-    random_hosts() {
-        settings_.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
-        pool_.start();
-        window_.emplace(static_cast<application_t&>(*this));
-    }
-    ~random_hosts() override {
-        window_.reset();
-        host_.reset();
-    }
-
-    // The next call, to a new host.
-    test_other_host_t& call() {
-        std::unique_ptr<test_other_host_t> last = std::move(host_);
-        host_ = std::make_unique<test_other_host_t>(pool_);
-        test_windows().thread.send([&] { window_->call({.address = "10.0.0.2", .password = {}}); });
-        return *host_;
-    }
-
-private:
-    session_t::surroundings_t surroundings() override {
-        return {.pool = pool_,
-                .ui = test_windows().thread,
-                .x11 = x11_,
-                .settings = settings_,
-                .open_link = [this](const auto& then) { host_->open(then); },
-                .owner = [] { return local::person_t(); }};
-    }
-    void open_window(const string_t& /*address*/) override {}
-    ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
-    bool is_service_missing() const override { return false; }
-    void end() override {}
-
-    config_store_t settings_;
-    x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
-    worker_pool_t pool_;
-    std::unique_ptr<test_other_host_t> host_;
-    std::optional<main_window_t> window_;
-};
+using random_hosts = main_window_test_t;
 
 TEST_F(random_hosts, leave_the_window_in_order) {
     use_windows([&](test_desktop_t& desktop) {
@@ -170,7 +128,7 @@ TEST_F(random_hosts, leave_the_window_in_order) {
         }
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
-        EXPECT_TRUE(eventually([&] { return desktop.shows("Actions") && !desktop.shows("Cancel"); }));
+        wait_for_picture();
     });
 }
 

@@ -7,8 +7,6 @@ namespace app {
 
 namespace {
 
-constexpr button_style_t dialog_button = {.size = {110, 30}};
-
 // The program there gets more rights: by its user, or by an account that has them.
 class elevation_dialog_t final : public dialog_t {
 public:

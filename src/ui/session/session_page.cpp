@@ -60,6 +60,7 @@ void session_page_t::build() {
         return std::make_unique<menu_button_t>(
             drawing, tr(tooltip), std::move(items), callable_t<void(bool)>(this, &session_page_t::on_menu));
     };
+    monitors_.set_visible(false); // until there are several
     tools_.add(monitors_,
                menu("list", "kl.menu.action.tooltip", action_menu(session(), actions_, may_accept_)),
                menu("keyboard", "kl.menu.keyboard.tooltip", keyboard_menu(session())),

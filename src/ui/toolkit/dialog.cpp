@@ -54,7 +54,7 @@ std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const stri
     if (!confirmed)
         confirmed = {dialog.get(), &dialog_t::close};
     dialog->set_content(label(text, wrapped));
-    dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), {.size = {120, 30}}));
+    dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), dialog_button));
     return dialog;
 }
 

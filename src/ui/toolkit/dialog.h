@@ -29,6 +29,8 @@ struct dialog_style_t {
     bool has_backdrop = true; // a dark one; else what lies behind shows
 };
 
+constexpr button_style_t dialog_button = {.size = {110, 30}};
+
 // A question or a message inside the window that it belongs to. Each is a class, with its controls as
 // members:
 //

@@ -174,10 +174,12 @@ bool entry_t::on_text_expose(GdkEventExpose* event) {
         return false;
     const canvas_t canvas(entry_, event);
     PangoLayout* const layout = gtk_widget_create_pango_layout(entry_, hint_.c_str());
-    int height = 0;
-    pango_layout_get_pixel_size(layout, nullptr, &height);
-    set_color(canvas, color_t::grey(160, 255));
-    cairo_move_to(canvas, 2, (gdk_window_get_height(event->window) - height) / 2); // behind the text cursor
+    point_t place; // of the text, as seen from the entry
+    gtk_entry_get_layout_offsets(GTK_ENTRY(entry_), &place.x, &place.y);
+    point_t corner;
+    gdk_window_get_position(event->window, &corner.x, &corner.y);
+    set_color(canvas, color_t::grey(125, 255));
+    cairo_move_to(canvas, place.x - corner.x, place.y - corner.y);
     pango_cairo_show_layout(canvas, layout);
     g_object_unref(layout);
     return false;

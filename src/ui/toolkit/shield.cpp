@@ -7,6 +7,7 @@ namespace app {
 namespace {
 
 constexpr uint32_t quiet_ms = 500; // nobody who writes pauses for so long between two keys
+constexpr uint32_t busy_ms = 10;   // until the next look at what is still to be handled
 
 } // namespace
 
@@ -47,6 +48,10 @@ bool shield_t::on_scroll(GdkEventScroll* /*event*/) {
 }
 
 void shield_t::lower() {
+    // On a busy machine, the keys of the last half second may still wait: in the X server, or here.
+    gdk_display_sync(gtk_widget_get_display(gtk()));
+    if (gdk_events_pending())
+        return quiet_.start(busy_ms);
     quiet_.stop();
     is_up_ = false;
     const bool has_focus = gtk_widget_is_focus(gtk());

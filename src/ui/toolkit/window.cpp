@@ -1,7 +1,5 @@
 #include "ui/toolkit/window.h"
 
-#include <utility>
-
 #include "ui/toolkit/gtk_signals.h"
 
 namespace app {
@@ -32,22 +30,20 @@ void window_t::show() {
 void window_t::show_aside() {
     GtkWindow* const window = GTK_WINDOW(gtk());
     GdkWindow* const own = gtk_widget_get_window(gtk());
-    const bool is_icon = own && gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED;
-    is_wanted_back_ = is_minimizing_;
-    if (!is_icon && gtk_window_is_active(window)) // an icon may not have heard yet that it isn't any more
-        return;
-    if (is_icon) {
-        hide(); // coming back from an icon takes the keyboard
+    if (is_minimized_ || (own && gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED)) {
+        // An icon that comes back takes the keyboard, and the window manager may still be about to make it.
+        // So the X server gets another window: whatever is yet to happen to the old one, this one stays.
+        hide();
+        gtk_widget_unrealize(gtk());
         gtk_window_deiconify(window);
+        is_minimized_ = false;
     }
     gtk_window_set_focus_on_map(window, FALSE);
     set_visible(true);
     gdk_window_raise(gtk_widget_get_window(gtk()));
 }
 void window_t::minimize() {
-    GdkWindow* const own = gtk_widget_get_window(gtk());
-    is_minimizing_ = own && !(gdk_window_get_state(own) & GDK_WINDOW_STATE_ICONIFIED);
-    is_wanted_back_ = false;
+    is_minimized_ = true;
     gtk_window_iconify(GTK_WINDOW(gtk()));
 }
 void window_t::set_title(const string_t& title) {
@@ -91,11 +87,8 @@ bool window_t::on_focus_event(GdkEventFocus* event) {
 }
 
 bool window_t::on_state(GdkEventWindowState* event) {
-    if (!(event->changed_mask & GDK_WINDOW_STATE_ICONIFIED))
-        return false;
-    is_minimizing_ = false;
-    if (std::exchange(is_wanted_back_, false) && event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
-        show_aside();
+    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
+        is_minimized_ = false; // the user has taken it back
     return false;
 }
 

@@ -44,8 +44,7 @@ private:
     bool on_configure(GdkEventConfigure* event);
 
     rect_t place_;
-    bool is_minimizing_ = false;  // until the window manager has done it
-    bool is_wanted_back_ = false; // as soon as it has
+    bool is_minimized_ = false; // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(const rect_t&)> placed_;

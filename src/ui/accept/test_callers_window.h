@@ -1,0 +1,58 @@
+#pragma once
+
+#include "security/test_installation.h"
+#include "session/test_host.h"
+#include "ui/accept/callers_window.h"
+#include "ui/test_windows.h"
+
+// For tests only.
+namespace app {
+
+// The user's side of a backend: his real window with real sessions, whose viewers are the test.
+//
+//   using callers_window = callers_window_test_t;
+//   TEST_F(callers_window, lets_him_in) {
+//       use_windows([&](test_desktop_t& desktop) {
+//           const auto viewer = host.connect();
+//           viewer->ask();
+//           desktop.click("Accept");
+//           EXPECT_TRUE(viewer->wait_for<local::permissions_t>());
+//       });
+//   }
+class callers_window_test_t : public testing::Test {
+protected:
+    explicit callers_window_test_t(bool has_own_title = false)
+        : window_({.settings = settings,
+                   .injector = host.desktop.injector,
+                   .end_sessions = [this] { ends_all = true; },
+                   .end_if_unused = [this] { is_unused = true; },
+                   .has_own_title = has_own_title}) {
+        host.window = &window_;
+    }
+    ~callers_window_test_t() override { host.end_sessions(); }
+
+    // He has accepted somebody, which made it an icon.
+    static void bring_back(test_desktop_t& desktop) {
+        desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
+        desktop.wait_for("Disconnect");
+    }
+
+    std::atomic<bool> ends_all = false;
+    std::atomic<bool> is_unused = false;
+
+private:
+    struct settings_t : config_store_t {
+        settings_t() { installation.start_administrator(*this); }
+        const test_installation_t installation;
+    };
+    gtk_thread_t& thread_ = test_windows().thread; // the first: it makes the desktop
+
+protected:
+    settings_t settings;
+    test_host_t host{settings, false, &thread_};
+
+private:
+    callers_window_t window_;
+};
+
+} // namespace app

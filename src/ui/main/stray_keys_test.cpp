@@ -1,0 +1,94 @@
+#include "ui/main/test_main_window.h"
+#include "ui/test_pauses.h"
+
+namespace app {
+namespace {
+
+using enum local::session_event_t;
+using stray_keys = main_window_test_t;
+
+// Somebody has called, and writes on without a pause. Nothing that comes and goes meanwhile takes that for an
+// answer.
+TEST_F(stray_keys, decide_nothing) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        desktop.wait_for("Cancel");
+        ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
+        std::atomic<bool> is_written = false;
+        std::string text;
+        for (int i = 0; i < 15; ++i)
+            text += "so I go on\twriting \n\x1b";
+        const test_pauses_t pauses;
+        std::thread writer([&] {
+            desktop.type(text);
+            is_written = true;
+        });
+        const auto pause = [] { sleep_ms(100); }; // for some more keys
+        local::login_question_t code;
+        code.kind = local::login_question_t::kind_t::code;
+        host.tell(code);
+        pause();
+        host.tell(choose_terminal);
+        pause();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        do {
+            for (const auto notice : {cannot_capture,
+                                      display_restarts,
+                                      waits_for_consent,
+                                      restart_failed,
+                                      restart_not_allowed,
+                                      elevation_failed,
+                                      elevation_denied,
+                                      wrong_credentials}) {
+                host.tell(notice);
+                pause();
+            }
+        } while (!is_written);
+        writer.join();
+        const std::string heard = host.heard();
+        EXPECT_TRUE(pauses.were_long() || heard.find("end\n") == std::string::npos) << heard;
+        EXPECT_TRUE(pauses.were_long() || heard.find("command") == std::string::npos) << heard;
+    });
+}
+
+// He may also have paused, and seen that he has to wait.
+TEST_F(stray_keys, end_no_call_that_is_on_its_way) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        desktop.wait_for("Cancel");
+        desktop.type("and \n on");
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_EQ(host.heard().find("end\n"), std::string::npos) << host.heard();
+
+        host.tell(waits_for_consent);
+        desktop.wait_for("Cancel");
+        desktop.press("Tab"); // now he means it
+        desktop.press("space");
+        EXPECT_TRUE(host.hears("end"));
+    });
+}
+
+// When the sides are switched, the first page is back by itself, with the address in its field.
+TEST_F(stray_keys, call_nobody) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        std::string text;
+        for (int i = 0; i < 15; ++i)
+            text += "so I go on writing \n";
+        const test_pauses_t pauses;
+        std::thread writer([&] { desktop.type(text); });
+        EXPECT_TRUE(eventually([&] { return host.heard().find("key") != std::string::npos; }));
+        host.tell(local::end_t(tramix_switched_sides));
+        writer.join();
+        if (pauses.were_long())
+            return;
+        desktop.wait_for("Remote Device");
+        EXPECT_EQ(host.heard().rfind("call\n"), 0u) << host.heard();
+    });
+}
+
+} // namespace
+} // namespace app

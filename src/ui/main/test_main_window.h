@@ -1,0 +1,87 @@
+#pragma once
+
+#include "base/system/clocks.h"
+#include "config/resources.h"
+#include "session/test_other_host.h"
+#include "ui/main/main_window.h"
+#include "ui/test_windows.h"
+
+// For tests only.
+namespace app {
+
+// The viewer's user in front of his real window. Whom he calls is a computer of any system.
+//
+//   using viewer_window = main_window_test_t;
+//   TEST_F(viewer_window, tells_that_there_is_no_picture) {
+//       use_windows([&](test_desktop_t& desktop) {
+//           test_other_host_t& host = call();
+//           host.let_in(peer::own_version_record(), {permission_id_t::input});
+//           wait_for_picture();
+//           host.tell(local::session_event_t::cannot_capture);
+//           desktop.wait_for("OK");
+//       });
+//   }
+class main_window_test_t : public testing::Test, private application_t {
+protected:
+    main_window_test_t() {
+        settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
+        settings.add_text_layer(layer_id_t::system, "");
+        pool_.start();
+        window_.emplace(static_cast<application_t&>(*this));
+    }
+    ~main_window_test_t() override {
+        window_.reset();
+        host_.reset();
+    }
+
+    // The next call, to a new host.
+    test_other_host_t& call() {
+        const std::unique_ptr<test_other_host_t> last = std::move(host_);
+        host_ = std::make_unique<test_other_host_t>(pool_);
+        test_windows().thread.send([&] { window_->call({.address = "10.0.0.2", .password = {}}); });
+        return *host_;
+    }
+    // After host.let_in(). A dialog that has just come shows no text for half a second.
+    static void wait_for_picture() {
+        const test_desktop_t& desktop = test_windows().desktop;
+        desktop.wait_for("Actions");
+        EXPECT_TRUE(eventually([&] {
+            const bool has_dialog = desktop.shows("Cancel");
+            sleep_ms(has_dialog ? 0 : 600);
+            return !has_dialog && !desktop.shows("Cancel");
+        }));
+    }
+    // What the service says, or that there is none.
+    void set_network(const ref_ptr<ipc::network_state_t>& state, bool has_service = true) {
+        test_windows().thread.send([&] {
+            network_ = state;
+            has_service_ = has_service;
+            window_->refresh();
+        });
+    }
+
+    config_store_t settings;
+
+private:
+    session_t::surroundings_t surroundings() override {
+        return {.pool = pool_,
+                .ui = test_windows().thread,
+                .x11 = x11_,
+                .settings = settings,
+                .open_link = [this](const auto& then) { host_->open(then); },
+                .owner = [] { return local::person_t(); }};
+    }
+    void open_window(const string_t& /*address*/) override {}
+    ref_ptr<ipc::network_state_t> network() const override { return network_; }
+    bool is_service_missing() const override { return !has_service_; }
+    void end() override {}
+
+    ref_ptr<ipc::network_state_t> network_;
+    bool has_service_ = true;
+    x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
+    worker_pool_t pool_;
+    std::unique_ptr<test_other_host_t> host_;
+    std::optional<main_window_t> window_;
+};
+
+} // namespace app
