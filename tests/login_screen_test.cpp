@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "desktop/test_bus.h"
+#include "test_answer.h"
 #include "test_people.h"
 
 // Nobody has logged in yet: the screen belongs to the login manager's own user, and no window manager runs.
@@ -35,9 +36,7 @@ TEST_F(login_screen, tells_who_is_connected) {
     const auto log_in = [&] {
         viewer.call("10.0.0.2");
         viewer.desktop.wait_for("Password required.");
-        sleep_ms(1000); // what comes unasked takes no keys before there has been none for a while
-        viewer.desktop.type("secret");
-        viewer.desktop.press("Return");
+        answer(viewer.desktop, "secret", [&] { return !viewer.desktop.shows("Password required."); });
         viewer.wait_until_in();
         host.desktop.wait_for("Connected to 10.0.0.1.");
     };

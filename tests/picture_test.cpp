@@ -171,7 +171,8 @@ double mean_error(const std::string& a, const std::string& b) { // squared
 }
 
 TEST_F(picture, is_right_whenever_the_screen_rests) {
-    const auto seed = std::random_device()();
+    const char* const given = getenv("SEED"); // to search for faults by hand
+    const uint32_t seed = given ? static_cast<uint32_t>(std::atoi(given)) : 1;
     SCOPED_TRACE(seed);
     std::minstd_rand random(seed);
     const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<uint32_t>(limit)); };

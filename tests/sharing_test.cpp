@@ -22,6 +22,7 @@ TEST_F(sharing, lets_two_people_write_one_text) {
 
     // The host sees who calls, and only lets him look.
     const std::string address = host.own_address();
+    viewer.own_address(); // both services are there
     const std::string before = host.traces() + viewer.traces();
     viewer.call(address);
     host.desktop.wait_for("(10.0.0.1)");

@@ -5,6 +5,7 @@
 #include "base/system/clocks.h"
 #include "base/test_desktop.h"
 #include "security/permission_profiles.h"
+#include "test_answer.h"
 
 // The main window, as somebody uses it who has never seen it.
 namespace app {
@@ -66,12 +67,6 @@ protected:
         desktop.press("Return");
     }
 
-    void answer(const std::string& text) {
-        sleep_ms(1000); // what comes unasked takes no keys before there has been none for a while
-        desktop.type(text);
-        desktop.press("Return");
-    }
-
     test_desktop_t desktop{{1280, 860}};
 };
 
@@ -103,9 +98,8 @@ TEST_F(main_window, leads_to_the_computer_whose_window_shows_the_address) {
 
     call(address);
     desktop.wait_for("Valid password or user confirmation required.");
-    answer("wrong");
-    desktop.wait_for("Password Rejected"); // and the question again
-    answer(password);
+    answer(desktop, "wrong", [&] { return desktop.shows("Password Rejected"); }); // and the question again
+    answer(desktop, password, [&] { return !desktop.shows("Password Rejected"); });
     EXPECT_TRUE(eventually([&] {
         return !desktop.shows("Password Rejected") && !desktop.shows("Connecting...") &&
                !desktop.shows("Connected");
