@@ -1,5 +1,7 @@
 #include "ui/main/first_page.h"
 
+#include <gtk/gtk.h>
+
 #include "ui/main/invitation.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/clipboard.h"
@@ -90,6 +92,11 @@ void first_page_t::refresh() {
     own_address_.set_text(own_.address.is_empty() ? "-" : own_.address);
     own_help_.set_text(own_.help);
     invitation_.set_visible(!own_.address.is_empty());
+}
+
+void first_page_t::refresh_if_seen() {
+    if (gtk_widget_get_mapped(gtk())) // else a session has its place
+        refresh();
 }
 
 void first_page_t::copy_address() {

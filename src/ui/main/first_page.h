@@ -29,6 +29,7 @@ public:
     void refresh(); // looks up again how this computer is reached
 
 private:
+    void refresh_if_seen(); // nobody tells that a network has come
     void copy_address();
     void copy_invitation();
     void invite();
@@ -48,7 +49,7 @@ private:
     column_t own_group_;
     entry_t address_;
     column_t connect_group_;
-    const ui_timer_t clock_{2000, {this, &first_page_t::refresh}}; // nobody tells that a network has come
+    const ui_timer_t clock_{2000, {this, &first_page_t::refresh_if_seen}};
     msg_port_t port_;
     config_observer_t observer_; // the last member: its calls use the others
 };
