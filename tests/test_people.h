@@ -135,9 +135,11 @@ public:
         });
     }
 
-    // All processes of the program, and what lies in the folders for what doesn't stay.
+    // All processes of the program, and what lies in the folders for what doesn't stay. The build may lie
+    // there, too, and goes on.
     std::string traces() const {
-        return machine.output("pgrep -a kelvane | cut -d' ' -f2- | sort; find /tmp /run -path /tmp/etc "
+        return machine.output("pgrep -a kelvane | cut -d' ' -f2- | sort; find /tmp /run -type d "
+                              "\\( -path /tmp/etc -o -exec test -e '{}/CMakeCache.txt' ';' \\) "
                               "-prune -o ! -type d ! -name '*.texts' -print | sort");
     }
     // What runs on his computer, such as "--backend", and a signal for it.
