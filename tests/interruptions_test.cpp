@@ -94,8 +94,9 @@ TEST_F(interruptions, are_told_on_both_sides) {
     viewer.call(address);
     let_in();
     // Another one goes on. It is stopped, or it would be there before anybody could read this.
-    host.machine.output("old=$(pgrep -f -- '[-]-backend'); kill -KILL $old; while [ -e /proc/$old ]; do :; "
-                        "done; for try in $(seq 3000); do pkill -STOP -f -- '[-]-backend' && break; done");
+    host.machine.output("old=$(pgrep -f -- '[-]-backend'); kill -KILL $old; for process in $old; do "
+                        "while [ -e /proc/$process ]; do :; done; done; for try in $(seq 3000); do pkill "
+                        "-STOP -f -- '[-]-backend' && break; done");
     viewer.desktop.wait_for("Please wait");
     host.send("CONT", "--backend");
     viewer.wait_until_in();

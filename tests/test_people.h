@@ -81,19 +81,15 @@ public:
     }
     // The window in which he decides is an icon since he has accepted, which he clicks. It says this.
     void turn_to_callers(const std::string& text = "Disconnect") const {
-        const std::string own = machine.output("pgrep -n -f -- '[-]-backend' | tr -d '\\n'");
         EXPECT_TRUE(eventually([&] {
-            search({"--all", "--pid", own, "--name", "^Kelvane$", "windowmap", "%@"});
+            for_callers_window("xdotool windowmap $window");
             return desktop.shows(text);
         })) << text;
     }
 
     // Whether that window's icon calls for him.
     bool is_asked_to_look() const {
-        const std::string hints =
-            machine.output("export DISPLAY=" + desktop.display() +
-                           "; for window in $(xdotool search --all --pid $(pgrep -n -f -- '[-]-backend') "
-                           "--name '^Kelvane$'); do xprop -id $window WM_HINTS; done");
+        const std::string hints = for_callers_window("xprop -id $window WM_HINTS");
         EXPECT_NE(hints, "");
         return hints.find("urgency hint bit is set") != hints.npos;
     }
@@ -166,6 +162,13 @@ private:
         };
         const folder_t folder(machine.file("/tmp"));
         return test_desktop_t({1024, 768}, server);
+    }
+    // A backend that starts another program, or ends, has a twin for a moment, which has no window.
+    std::string for_callers_window(const std::string& command) const {
+        return machine.output("export DISPLAY=" + desktop.display() +
+                              "; for process in $(pgrep -f -- '[-]-backend'); do "
+                              "for window in $(xdotool search --all --pid $process --name '^Kelvane$'); do " +
+                              command + "; done; done");
     }
     // Fails where a window goes in the middle of the search, too.
     bool search(std::vector<std::string> arguments, const std::string& result = "") const {
