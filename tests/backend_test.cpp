@@ -196,7 +196,7 @@ TEST_F(backend, takes_back_whatever_is_in_use) {
         EXPECT_TRUE(eventually([&] { return c.is_used() && first.state(c.permission) == "active"; }));
         host.set(first.address, c.permission, false);
         EXPECT_TRUE(eventually([&] { return !c.is_used() && first.state(c.permission) == "forbidden"; }));
-        EXPECT_TRUE(host.is_free());
+        EXPECT_TRUE(eventually([&] { return host.is_free(); }));
         EXPECT_TRUE(host.is_held(key_b));
         host.set(first.address, c.permission, true);
         EXPECT_TRUE(eventually([&] { return first.state(c.permission) != "forbidden"; }));
@@ -233,6 +233,40 @@ TEST_F(backend, gives_the_desktop_back_when_it_is_killed) {
     viewer.kill();
     EXPECT_TRUE(eventually([&] { return host.is_free() && !host.has_backend(); })) << host.notes();
     EXPECT_TRUE(eventually([&] { return !host.is_held(key_a); }));
+}
+
+// While it hangs, neither the viewer nor the local user can do anything about it.
+TEST_F(backend, gives_the_desktop_back_when_it_hangs) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    viewer_t viewer(host, "10.0.0", own_desktop);
+    const auto take_all_and_hang = [&] {
+        EXPECT_TRUE(hold(viewer, 'a', host));
+        viewer.want(block_input);
+        viewer.want(privacy_feature);
+        EXPECT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); })) << host.notes();
+        host.machine.output("pkill -STOP -f -- '[-]-backend'");
+    };
+    take_all_and_hang();
+    EXPECT_TRUE(eventually([&] { // another one does as he wants
+        viewer.want(block_input, false);
+        viewer.want(privacy_feature, false);
+        return host.is_free();
+    })) << host.notes();
+    EXPECT_TRUE(eventually([&] { return !host.is_held(key_a); }));
+
+    take_all_and_hang();
+    viewer.say("switch");
+    EXPECT_TRUE(eventually([&] { return host.is_free() && !host.has_backend(); })) << host.notes();
+}
+
+TEST_F(backend, is_replaced_when_it_dies_before_its_first_word) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    const child_process_t killer = host.machine.start(
+        {.arguments = {"sh", "-c", "until pkill -KILL -f -- '[-]-backend'; do :; done; touch /tmp/killed"}});
+    const viewer_t viewer(host, "10.0.0", own_desktop);
+    EXPECT_EQ(access(host.machine.file("/tmp/killed").c_str(), F_OK), 0);
 }
 
 // Now the user of the host is the viewer, and works at his own desktop.

@@ -41,8 +41,10 @@ protected:
         const auto said = open_windows(1, user, options);
         return said.size() == 1 ? *said.begin() : "no service";
     }
-    std::string count(const std::string& processes) const {
-        return machine().output("pgrep -c -f -- '[-]-" + processes + "'");
+    // Each may have a twin for a moment, its child, when it starts a program or ends.
+    int services() const {
+        return std::stoi(machine().output("ps -eo pid,ppid,args | awk '/[-]-local-service/ { all[$1] = $2 } "
+                                          "END { for (i in all) count += !(all[i] in all); print +count }'"));
     }
 
 private:
@@ -53,7 +55,10 @@ TEST_F(service, is_one_for_all_who_start_at_once) {
     const auto said = open_windows(20, test_machine_t::anna);
     EXPECT_EQ(said.size(), 20u);
     EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u);
-    EXPECT_EQ(count("local-service"), "1\n");
+    const child_process_t window =
+        machine().start({.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/dev/null"},
+                         .user_id = test_machine_t::anna});
+    EXPECT_TRUE(base::eventually([&] { return services() == 1; })); // those that came too late have ended
 }
 
 TEST_F(service, starts_anew_wherever_its_first_start_was_cut_off) {
@@ -82,7 +87,7 @@ TEST_F(service, belongs_to_its_installation) {
     };
     EXPECT_EQ(all.size(), 4u);
     EXPECT_FALSE(all.contains("no service"));
-    EXPECT_LE(std::stoi(count("local-service")), 3); // without a window they end after ten seconds
+    EXPECT_LE(services(), 3); // without a window they end after ten seconds
 
     // From now on, the computer has one for all.
     const child_process_t common = machine().start({.arguments = {TEST_PROGRAM, "--service"}});

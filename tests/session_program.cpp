@@ -111,6 +111,8 @@ int run_backend(const process_start_t& start, const role_t& role) {
     process.service->channel().set_connect_handler([&] { has_link.signal(); });
     if (!process.service->start() || has_link.wait_for(30000) != wait_result_t::signalled)
         return 1;
+    posix_timer_t signs_of_life([&] { process.service->channel().send(ipc::blocked_devices_t()); });
+    signs_of_life.start(1'000'000);
     session_end_t session("backend", process.pool, process.service->channel().accept());
     std::atomic<bool> is_asked = false, is_admitted = false;
     ipc_channel_t& link = session.channel();

@@ -84,7 +84,7 @@ void kill_each(bool is_running) { // else the host's user is still being asked
             services[c.victim == hosts_service].reset();
 
         if (c.victim == backend) { // another one takes its place
-            const std::string dead = bob.notes("backend").substr(0, bob.notes("backend").find(' '));
+            const std::string dead = bob.notes("backend").substr(0, bob.notes("backend").find(' ') + 1);
             EXPECT_TRUE(eventually([&] {
                 const std::string notes = bob.notes("backend");
                 const std::string last = notes.substr(notes.rfind('\n', notes.size() - 2) + 1);

@@ -23,7 +23,11 @@ TEST_F(sharing, lets_two_people_write_one_text) {
     // The host sees who calls, and only lets him look.
     const std::string address = host.own_address();
     viewer.own_address(); // both services are there
-    const std::string before = host.traces() + viewer.traces();
+    std::string before;   // once nothing is just starting or being saved
+    EXPECT_TRUE(eventually([&] {
+        const std::string last = std::exchange(before, host.traces() + viewer.traces());
+        return before == last;
+    }));
     viewer.call(address);
     host.desktop.wait_for("(10.0.0.1)");
     host.desktop.click(control);
@@ -163,13 +167,19 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
         viewer.desktop.move({500, 0});
     }
 
-    // They switch sides, and back.
+    // They switch sides, and back. The window that opens has the keyboard only where its user has asked for
+    // it.
     viewer.choose("Actions", "Switch sides");
     viewer.desktop.click("OK");
     host.wait_until_in();
+    host.write("not there\n");
+    EXPECT_TRUE(host.has_text("yz\nnot there\n")) << host.text();
     EXPECT_TRUE(host.leads(viewer));
+    EXPECT_TRUE(eventually([&] { return !host.has("--backend"); })); // nor its window
     viewer.desktop.click("Switch sides");
     viewer.wait_until_in();
+    viewer.write("but here\n");
+    EXPECT_TRUE(host.has_text("yz\nnot there\nbut here\n")) << host.text();
     EXPECT_TRUE(viewer.leads(host));
 }
 

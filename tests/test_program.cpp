@@ -70,7 +70,7 @@ uint32_t longest_delay(Sleep sleep) {
 void keep_busy(app_controller_t& service, const char* notes) {
     fiber::fiber_spawn([&] {
         while (fiber::fiber_sleep(1))
-            service.open_window(own_login_session(), 1000);
+            service.open_window(own_login_session(), false, 1000);
     });
     std::atomic<bool> is_over = false;
     uint32_t of_thread = 0;

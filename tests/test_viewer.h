@@ -310,7 +310,9 @@ public:
     }
 
     void on_service(bool is_there) override { has_service = is_there; }
-    void on_other_installation() override { ADD_FAILURE() << "another installation's service"; }
+    void on_other_installation(bool /*is_called*/) override {
+        ADD_FAILURE() << "another installation's service";
+    }
     void on_network(const ref_ptr<ipc::network_state_t>& /*state*/) override {}
     void on_settings_page(uint8_t /*page*/) override {}
     void on_session(link_end_t link) override { offered = std::make_shared<link_end_t>(std::move(link)); }

@@ -35,16 +35,18 @@ TEST_F(update, of_the_whole_computer_reaches_an_open_window) {
     const char* const folder = "/run/kelvane";
     EXPECT_TRUE(eventually([&] { return version(person, folder) != ""; }));
     const std::string old = version(person, folder);
-    const child_process_t window = person.start({"/tmp/kelvane"});
+    child_process_t window = person.start({"/tmp/kelvane"});
     expect_next_call(person);
-    person.desktop.click("Cancel");
 
     install(person, NEWER_PROGRAM);
     service.kill();
     const child_process_t newer = person.machine.start({.arguments = {"/tmp/kelvane", "--service"}});
-    wait_for_new_window(person);
-    expect_next_call(person);
-    EXPECT_NE(version(person, folder), old);
+    EXPECT_TRUE(eventually([&] { return version(person, folder) != old; }));
+    person.desktop.click("Retry"); // what he reads is still there. It is the new window that calls again
+    EXPECT_EQ(window.wait(), 0);
+    person.desktop.wait_for("Retry");
+    person.desktop.click("Cancel");
+    EXPECT_TRUE(eventually([&] { return person.desktop.shows("127.0.0.1:9"); }));
     EXPECT_EQ(person.machine.output("pgrep -f -- '[-]-local-service'"), "");
 }
 
@@ -57,9 +59,12 @@ TEST_F(update, of_a_users_own_program_reaches_an_open_window) {
     const char* const folder = "/run/user/1001/kelvane";
     const std::string old = version(person, folder);
 
+    person.open_paper();
     install(person, NEWER_PROGRAM);
     person.machine.output("pkill -KILL -f -- '[-]-local-service'");
     wait_for_new_window(person);
+    person.write("so I go on writing\n"); // nobody has asked for that window
+    EXPECT_TRUE(person.has_text("so I go on writing\n")) << person.text();
     expect_next_call(person);
     EXPECT_NE(version(person, folder), old);
 }

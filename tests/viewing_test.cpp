@@ -232,6 +232,35 @@ TEST_F(viewing, goes_on_when_the_other_display_is_back) {
         });
 }
 
+// A cable that is pulled out and put in again ends nothing, but he hears why the picture stands still.
+TEST_F(viewing, goes_on_when_the_line_does) {
+    pair_t pair;
+    const auto set_cable = [&](const char* state) {
+        pair.host.machine.output("ip link set $(ip link | grep -o 'cable[0-9]*' | head -1) " +
+                                 std::string(state));
+    };
+    const auto look = [&](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        write_file("/tmp/sees", "");
+        EXPECT_TRUE(eventually([&] { // he looks whether it still works
+            frontend.on_ui([&] { session->request_refresh(); });
+            return view.has_heard("event 3", 100);
+        })) << view.heard();
+        write_file("/tmp/waits", "");
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.end(session);
+    };
+    pair.view(look, [&] {
+        for (const auto& [sign, state] : {std::pair("/tmp/sees", "down"), std::pair("/tmp/waits", "up")}) {
+            const std::string file = pair.viewer.machine.file(sign);
+            EXPECT_TRUE(eventually([&] { return access(file.c_str(), F_OK) == 0; })) << sign;
+            set_cable(state);
+        }
+    });
+}
+
 // Whoever closes a window never waits, and the service may take long to answer.
 TEST_F(viewing, is_closed_at_once_while_the_service_is_awaited) {
     pair_t pair;

@@ -34,7 +34,9 @@ protected:
         arguments.insert(arguments.begin(), PROGRAM);
         for (const string_t& argument : installation(computer).arguments())
             arguments.emplace_back(argument.view());
-        return desktop.start(arguments, {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
+        // Nor does any of this computer's own programs count, for instance for mail.
+        return desktop.start(arguments,
+                             {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere", "XDG_DATA_DIRS=/nowhere"});
     }
     void set_password(const std::string& computer) const {
         child_process_t owner([&] {
@@ -103,6 +105,20 @@ TEST_F(main_window, leads_to_the_computer_whose_window_shows_the_address) {
     EXPECT_TRUE(eventually([&] {
         return !desktop.shows("Password Rejected") && !desktop.shows("Connecting...") &&
                !desktop.shows("Connected");
+    }));
+}
+
+TEST_F(main_window, invites_others_without_a_mail_program) {
+    const child_process_t program = start("own");
+    const std::string address = shown_address();
+    desktop.click("Invite via email...");
+    desktop.wait_for("There is no mail program on this device. The invitation text has been copied instead: "
+                     "paste it wherever you write to others.");
+    desktop.press("ctrl+v"); // into the field of the other group
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(desktop.shown(), [&](const test_desktop_t::shown_t& shown) {
+            return shown.text.find("Please connect to this address:" + address) != std::string::npos;
+        });
     }));
 }
 

@@ -5,6 +5,8 @@
 //
 // The screen is a small one, unless SCREEN says something else: SCREEN=1920x1080. Only some:
 // --gtest_filter=*menus*
+//
+// As with larger letters, for who sees badly or has a dense screen: DPI=144
 #include <gtk/gtk.h>
 
 #include "ui/accept/test_callers_window.h"
@@ -99,6 +101,12 @@ void take_picture(const std::string& name) {
 }
 
 class sheet_t : public testing::Environment {
+    void SetUp() override {
+        if (const char* const dpi = std::getenv("DPI")) {
+            test_windows();
+            g_object_set(gtk_settings_get_default(), "gtk-xft-dpi", 1024 * std::atoi(dpi), nullptr);
+        }
+    }
     void TearDown() override {
         if (const char* const folder = std::getenv("SHEET")) {
             const std::string command =
@@ -236,6 +244,7 @@ TEST_F(viewer_windows, ends_of_a_session) {
                                  tramix_no_capture_permissions,
                                  tramix_two_factor_auth_failed,
                                  tramix_incoming_limit_reached,
+                                 tramix_auto_disconnect,
                                  tramix_ipc_error,
                                  tramix_kicked};
     use_windows([&](test_desktop_t& desktop) {
@@ -385,6 +394,10 @@ TEST_F(host_windows, callers) {
         desktop.move(desktop.wait_for("more...").place.center());
         desktop.wait_for("Control my device's keyboard and mouse");
         take_picture("all of his rights");
+        desktop.click("Allow to take control");
+        desktop.wait_for("Custom Permissions");
+        take_picture("with one right less");
+        desktop.click("Allow to take control");
         desktop.move({5, 5});
         desktop.click("Accept");
         ASSERT_TRUE(first->wait_for<local::permissions_t>());
@@ -392,6 +405,12 @@ TEST_F(host_windows, callers) {
         ASSERT_TRUE(first->wait_for<peer::batch_t>());
         bring_back(desktop);
         take_picture("he is in");
+        local::route_t route;
+        route.cipher = "TLS_AES_256_GCM_SHA384";
+        route.fingerprint = "0123456789abcdef0123456789abcdef01234567";
+        first->tell_service_end(route);
+        desktop.wait_for("No direct connection.\nUsing the server network.");
+        take_picture("by the relay");
         const auto second = host.connect();
         ask(*second, true, "a-rather-long-alias-of-a-computer@kl");
         desktop.wait_for("Accept");
@@ -411,6 +430,15 @@ TEST_F(host_windows, callers) {
             take_picture("end " + std::string(end.to_string().view()));
             desktop.click("Close");
         }
+        const auto former_host = host.connect();
+        ask(*former_host, true, "office@kl", false);
+        local::admission_t admission;
+        admission.way = connection_trace_kind::user_switch;
+        admission.channel_mask = 125;
+        admission.profile.kind = profile_choice_t::kind_t::plain;
+        former_host->tell_service_end(admission);
+        desktop.wait_for("Switch sides");
+        take_picture("after the sides were switched");
     });
 }
 

@@ -5,7 +5,10 @@
 //                   bits a pixel: the plainest remote desktop. Most programs redraw more than what changes: a
 //                   line of text, or the whole window.
 //   of_zlib:blocks  The same with the 16x16 blocks whose pixels really differ, as ours finds them.
-//   of_VP8          Each changed frame in VP8, at the luma PSNR that ours has.
+//   of_VP8          Each changed frame in VP8, at the luma PSNR that ours has. Two things make it uneven:
+//                   VP8 has to learn a movement. A scrolled frame costs it 200 KB at first, and 35 KB once it
+//                   has found out: in an editor after 25 frames, on a page after 60. And it remembers one
+//                   older picture: a window that comes back costs 7 KB if it is on that one, else 140.
 //
 // "limit" is what a figure may be at most, for damage and VP8. "KB:form" is the part of our bytes that the
 // records' form takes: positions, numbers and lengths. The rest is compressed samples.

@@ -21,6 +21,10 @@ namespace {
 
 constexpr uint32_t unused_ms = 10000; // time to open the next window
 
+// So long a backend may be silent, also before its first word; a session waits a little longer for it. While
+// it keeps the local user from his desktop, he can do nothing but wait.
+constexpr uint32_t most_silence_ms = 50000, most_silence_of_taker_ms = 10000;
+
 } // namespace
 
 app_controller_t::app_controller_t(const installation_t& installation, threads_t threads,
@@ -62,8 +66,11 @@ void app_controller_t::fill_table() {
     serve<ipc::blocked_devices_t>(role_t::backend,
                                   [this](ipc_port_t& from, const ipc::blocked_devices_t& blocked) {
                                       for (auto& [number, backend] : backends_) {
-                                          if (backend.process == from.process().handle)
-                                              backend.blocked_devices = blocked.devices;
+                                          if (backend.process != from.process().handle)
+                                              continue;
+                                          backend.blocked_devices = blocked.devices;
+                                          backend.has_taken_any = blocked.has_any();
+                                          backend.silent_ms = 0;
                                       }
                                   });
     serve<ipc::watch_network_t>(
@@ -117,6 +124,8 @@ void app_controller_t::on_processes_changed() {
         else
             backends_.erase(current);
     }
+    if (!backends_.empty() && !std::exchange(are_backends_watched_, true))
+        fiber::fiber_spawn([this] { watch_backends(); });
     for (const auto& fiber : std::exchange(waiting_, {}))
         fiber->post(make_ref<processes_changed_msg_t>());
     if (!is_system_wide())
@@ -136,6 +145,22 @@ void app_controller_t::clean_up_after(backend_t& backend) {
             backends_.erase(backend.screen.number);
         fiber_->post(make_ref<processes_changed_msg_t>());
     });
+}
+
+// Steps are counted, not the time: when this process or the whole computer has stood still, nobody else
+// hangs.
+void app_controller_t::watch_backends() {
+    constexpr uint32_t step_ms = 1000;
+    while (!backends_.empty() && fiber::fiber_sleep(step_ms)) {
+        for (auto& [number, backend] : backends_) {
+            backend.silent_ms += step_ms;
+            if (backend.silent_ms < (backend.has_taken_any ? most_silence_of_taker_ms : most_silence_ms))
+                continue;
+            launcher_.kill(backend.process);
+            backend.silent_ms = 0;
+        }
+    }
+    are_backends_watched_ = false;
 }
 
 bool app_controller_t::is_used() const {
@@ -237,11 +262,8 @@ ref_ptr<ipc_port_t> app_controller_t::open_backend(const login_session_t& screen
             }
         }
         const process_handle_t process = backend->second.process;
-        const fiber::deadline_t patience = backend->second.patience;
         if (process.is_set()) {
             const auto link = open_link(process, deadline);
-            if (!link && deadline.left() == 0 && patience.left() == 0)
-                launcher_.kill(process); // or all who come later would wait for it, too
             if (link || is_new)
                 return link;
         }
@@ -257,8 +279,12 @@ ref_ptr<ipc_port_t> app_controller_t::open_backend(const login_session_t& screen
     }
 }
 
-ref_ptr<ipc_port_t> app_controller_t::open_window(const login_session_t& screen, fiber::deadline_t deadline) {
-    return open_link(launcher_.start(screen, {option_of(mode::accept)}), deadline);
+ref_ptr<ipc_port_t> app_controller_t::open_window(const login_session_t& screen, bool is_asked_for,
+                                                  fiber::deadline_t deadline) {
+    string_array_t arguments = {option_of(mode::accept)};
+    if (!is_asked_for)
+        arguments.push("--silent");
+    return open_link(launcher_.start(screen, arguments), deadline);
 }
 
 void app_controller_t::restart_computer(callable_t<void(bool)> report) {

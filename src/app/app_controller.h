@@ -59,7 +59,8 @@ public:
     dispatcher_t& disk() override { return threads_.disk; }
     dispatcher_t& workers() override { return threads_.workers; }
     ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) override;
-    ref_ptr<ipc_port_t> open_window(const login_session_t& screen, fiber::deadline_t deadline) override;
+    ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
+                                    fiber::deadline_t deadline) override;
     void restart_computer(callable_t<void(bool)> report) override;
 
 private:
@@ -78,7 +79,8 @@ private:
         process_handle_t process = {}; // none while it is being started
         state_t state = state_t::runs;
         array_t<uint32_t> blocked_devices = {};
-        fiber::deadline_t patience = 50000; // until it has said hello; a session waits a little longer
+        bool has_taken_any = false; // from the local user
+        uint32_t silent_ms = 0;
     };
 
     void fill_table();
@@ -92,6 +94,7 @@ private:
     void on_process_end(int32_t pid, int status);
     void on_processes_changed();
     void clean_up_after(backend_t& backend);
+    void watch_backends();
     bool is_used() const;
     ref_ptr<ipc_port_t> open_link(process_handle_t process, fiber::deadline_t deadline);
     bool wait_for_processes(fiber::deadline_t deadline); // until some have come or gone
@@ -106,8 +109,9 @@ private:
     relay_settings_t relay_settings_;
     std::array<row_t, 256> rows_;
     fiber::timer_t idle_;
-    uint32_t newcomers_ = 0;                       // links that haven't said hello yet
-    std::map<uint32_t, backend_t> backends_;       // by their login session's number
+    uint32_t newcomers_ = 0;                 // links that haven't said hello yet
+    std::map<uint32_t, backend_t> backends_; // by their login session's number
+    bool are_backends_watched_ = false;
     std::vector<ref_ptr<fiber::fiber_t>> waiting_; // for processes
     sessions_t sessions_{*this};                   // uses all of the others
 };

@@ -16,9 +16,11 @@ constexpr uint64_t first_session_us = 60'000'000; // whoever had this process st
 
 backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
                                    callable_t<void()> on_unused, bool may_be_dark)
-    : ui_thread_(ui), on_unused_(std::move(on_unused)), ui_(ui), patience_([this] {
+    : ui_thread_(ui), on_unused_(std::move(on_unused)), ui_(ui), control_(pool_.executor()),
+      patience_([this] {
           ui_.post({this, &backend_runner_t::end_if_unused});
-      }) {
+      }),
+      next_sign_({this, &backend_runner_t::give_sign}) {
     link_end_t end = find_running_service(start.installation);
     if (!end.is_valid())
         throw invalid_state_exception_t("no service");
@@ -29,17 +31,21 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
         ipc::blocked_devices_t record;
         for (const uint32_t device : taken.devices)
             record.devices.push(device);
+        record.is_dark = taken.is_dark;
         service_->channel().send(record);
+        next_sign_.start_once(1000 * uint64_t{record.has_any() ? record.sign_ms : record.rest_sign_ms});
     };
     desktop_ = std::make_unique<shared_desktop_t>(store_, tell_service, may_be_dark);
     service_ = std::make_unique<service_client_t>(
         start.installation, pool_, std::move(end), store_, ipc::role_t::backend);
     service_->channel().set_connect_handler([this] { ui_.post({this, &backend_runner_t::accept_links}); });
     ui_.open();
+    control_.open();
 }
 
 backend_runner_t::~backend_runner_t() {
     ui_.close();
+    control_.close();
     patience_.stop();
     desktop_->x11.watch_remove(end_signal(), this);
     ui_thread_.send([this] { sessions_.clear(); });
@@ -56,7 +62,13 @@ bool backend_runner_t::start(accept_window_t* window) {
                                                ui_.post({this, &backend_runner_t::end_sessions});
                                            }});
     patience_.start_once(first_session_us);
+    give_sign();
     return true;
+}
+
+// Through all the threads that the local user needs to get his desktop back.
+void backend_runner_t::give_sign() {
+    ui_.post([this] { control_.post([this] { desktop_->repeat_taken(); }); });
 }
 
 void backend_runner_t::accept_links() {
@@ -121,6 +133,7 @@ int unblock_input(const process_start_t& start, const role_t& /*role*/) {
             devices.push_back(static_cast<uint32_t>(device));
         unblock_devices(x11, devices);
         light_screen(x11);
+        undo_fit_mode(x11);
         const input_injector_t keys_and_buttons(x11); // lets go of those that are held
     } catch (const x11_exception_t& error) {
         log_write_l4("unblock input", "%S", error.message());

@@ -38,6 +38,7 @@ public:
 
 private:
     void accept_links();
+    void give_sign();
     void on_session_end(accept_session_t& session);
 
     const log_source_t log_{"backend"};
@@ -51,7 +52,9 @@ private:
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
     bool is_ending_ = false;
     msg_port_t ui_;
+    msg_port_t control_;
     posix_timer_t patience_;
+    posix_timer_t next_sign_;
 };
 
 // A backend whose window needs no toolkit, such as that of a test. Its thread runs.

@@ -23,7 +23,7 @@ public:
     frontend_t(const process_start_t& start, const role_t& role, gtk_thread_t& ui)
         : installation_(start.installation), ui_(ui), runner_(start, role, ui, *this) {
         set_translations(load_translations(runner_.settings()));
-        window_ = std::make_unique<main_window_t>(*this);
+        window_ = std::make_unique<main_window_t>(*this, !start.arguments.silent);
         runner_.start();
         runner_.x11().watch_add(end_signal(), {this, [this] { ui_.quit(); }});
     }
@@ -35,7 +35,7 @@ public:
     frontend_t(const frontend_t&) = delete;
     frontend_t& operator=(const frontend_t&) = delete;
 
-    main_window_t& window() { return *window_; }
+    void call(const command_line_args_t& arguments); // whom the command line names, if this program calls
 
 private:
     // For the windows
@@ -55,11 +55,19 @@ private:
         is_service_missing_ = !is_there;
         window_->refresh();
     }
-    void on_other_installation() override {
-        if (newer_program().is_empty())
-            start_again(installation_, {});
+    void on_other_installation(bool is_called) override {
+        if (is_called)
+            replace({"--connect", window_->called()});
         else
-            start_newer(installation_);
+            window_->when_free([this] { replace({}); });
+    }
+    void replace(string_array_t arguments) { // this program by one for that installation
+        if (!window_->has_focus())
+            arguments.push("--silent");
+        if (newer_program().is_empty())
+            start_again(installation_, arguments);
+        else
+            start_newer(installation_, arguments);
         end();
     }
     void on_network(const ref_ptr<ipc::network_state_t>& state) override {
@@ -83,6 +91,18 @@ string_t password_of(const command_line_args_t& arguments) {
     secret_text_t input;
     read_password(input);
     return view_trim(input);
+}
+
+void frontend_t::call(const command_line_args_t& arguments) {
+    if (arguments.connect_address.is_empty() ||
+        !runner_.settings().read_bool("kl.features.connect").value_or(false))
+        return;
+    session_t::call_t call{.address = arguments.connect_address,
+                           .password = password_of(arguments),
+                           .is_full_screen = arguments.fullscreen};
+    if (arguments.view_mode >= 0)
+        call.view_mode = static_cast<uint32_t>(arguments.view_mode);
+    window_->call(std::move(call), arguments.auto_close);
 }
 
 void show_failure(gtk_thread_t& ui, const string_t& text) {
@@ -109,16 +129,7 @@ int run_frontend(const process_start_t& start, const role_t& role) {
                                        given.is_empty() ? own_dir(home_dir()) : given));
             return 1;
         }
-        frontend_t& frontend = *made;
-        const command_line_args_t& arguments = start.arguments;
-        if (!arguments.connect_address.is_empty()) {
-            session_t::call_t call{.address = arguments.connect_address,
-                                   .password = password_of(arguments),
-                                   .is_full_screen = arguments.fullscreen};
-            if (arguments.view_mode >= 0)
-                call.view_mode = static_cast<uint32_t>(arguments.view_mode);
-            frontend.window().call(std::move(call), arguments.auto_close);
-        }
+        made->call(start.arguments);
         ui.run();
         return 0;
     } catch (const exception_t& exception) {

@@ -52,7 +52,7 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
             .open_link =
                 [this](const auto& then) {
                     finding_.post([this, then] {
-                        find();
+                        find(true);
                         then(service_ ? connect_to_service(
                                             installation_.service_folder(installation_.is_system_wide))
                                       : link_end_t());
@@ -84,19 +84,19 @@ link_end_t frontend_runner_t::wait_for_service() {
     return {};
 }
 
-void frontend_runner_t::find() {
+void frontend_runner_t::find(bool is_called) {
     if (service_ && service_->channel().is_connected())
         return;
     service_.reset();
     link_end_t end = has_system_settings_ ? wait_for_service() : link_end_t();
     if (!end.is_valid() && !newer_program().is_empty())
-        return tell([](service_listener_t& listener) { listener.on_other_installation(); });
+        return tell([=](service_listener_t& listener) { listener.on_other_installation(is_called); });
     if (!end.is_valid() && !has_system_settings_)
         end = find_service(installation_, ending_.get_token());
     if (!end.is_valid())
         return tell([](service_listener_t& listener) { listener.on_service(false); });
     if (installation_.is_system_wide != has_system_settings_)
-        return tell([](service_listener_t& listener) { listener.on_other_installation(); });
+        return tell([=](service_listener_t& listener) { listener.on_other_installation(is_called); });
 
     service_ = std::make_unique<service_client_t>(
         installation_, pool_, std::move(end), store_, ipc::role_t::frontend);

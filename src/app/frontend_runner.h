@@ -19,8 +19,8 @@ public:
 
     virtual void on_service(bool is_there) = 0; // false: none can be had. The next call looks for it again
     // It belongs to another installation than the settings that this process has read, or to a newer program,
-    // after an update: start that in place of this one.
-    virtual void on_other_installation() = 0;
+    // after an update: start that in place of this one. It goes on with the call that has found this out.
+    virtual void on_other_installation(bool is_called) = 0;
     // Now, and after each change. Null when the service goes, which is looked for again by itself.
     virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0;
     virtual void on_settings_page(uint8_t page) = 0; // somebody asks for it
@@ -53,7 +53,7 @@ public:
 
 private:
     // On the thread "service": until there is one, it may take a minute
-    void find();
+    void find(bool is_called = false);
     link_end_t wait_for_service();
 
     void add_handlers(service_client_t& service);

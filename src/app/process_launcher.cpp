@@ -92,9 +92,10 @@ string_t newer_program() {
     return access(newer.c_str(), X_OK) == 0 ? newer : string_t();
 }
 
-child_program_t start_newer(const installation_t& installation) {
+child_program_t start_newer(const installation_t& installation, const string_array_t& arguments) {
     program_t program;
     program.arguments = {newer_program()};
+    program.arguments.append_all(arguments);
     program.arguments.append_all(installation.arguments());
     program.is_new_session = true;
     return child_program_t(process_start(program));

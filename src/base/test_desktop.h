@@ -38,6 +38,9 @@ namespace base {
 
 constexpr uint32_t ordinary_user_id = 65534; // "nobody": has no rights, and isn't a system's own user
 
+// From here on, ten users whose processes are all of this test: others run at the same time.
+inline const uint32_t own_users = 1000000 + 10 * static_cast<uint32_t>(getpid());
+
 struct test_program_t {
     std::vector<std::string> arguments = {};   // the first is the program, a path or a name
     std::vector<std::string> environment = {}; // "NAME=value" each, beside that of the test
@@ -249,9 +252,10 @@ inline test_desktop_t::~test_desktop_t() {
 }
 
 inline void test_desktop_t::stop_server() {
-    server_.reset();
+    // Its files first: once it is dead, another server may take the number.
     std::filesystem::remove("/tmp/.X11-unix/X" + display_.substr(1));
     std::filesystem::remove("/tmp/.X" + display_.substr(1) + "-lock");
+    server_.reset();
 }
 
 inline std::string test_desktop_t::run(std::vector<std::string> arguments) const {

@@ -1,8 +1,13 @@
 #include "desktop/login_manager.h"
 
+#include <glib-unix.h>
+
+#include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <vector>
 
+#include "base/files/dir_watch.h"
 #include "base/processes/login_session.h"
 #include "base/system/clocks.h"
 #include "desktop/bus_call.h"
@@ -12,8 +17,9 @@ namespace app {
 
 namespace {
 
-constexpr uint32_t retry_ms = 500;         // until a silent login manager, or a missing bus, is tried again
-constexpr uint32_t longest_unrest_ms = 50; // then an answer counts although something has changed meanwhile
+constexpr uint32_t retry_ms = 500;           // until a silent login manager, or a new bus, is tried again
+constexpr uint32_t longest_retry_ms = 60000; // until a bus is that isn't there, nor told of
+constexpr uint32_t longest_unrest_ms = 50;   // then an answer counts although something has changed meanwhile
 
 const log_source_t& log() {
     static const log_source_t source("login manager");
@@ -67,10 +73,62 @@ private:
     std::vector<uint32_t> ids_;
 };
 
+// Sets its event when a bus may have come where there was none: something has changed in the folder of its
+// socket, or in the nearest one above that is there.
+class bus_arrival_t {
+public:
+    explicit bus_arrival_t(bus_thread_t& bus) : event(bus) {
+        char* const address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SYSTEM, bus.end(), nullptr);
+        std::filesystem::path place = path_in(address ? address : "");
+        g_free(address);
+        while (place.has_relative_path() && !folder_.set_path(place.parent_path().c_str()))
+            place = place.parent_path();
+        if (folder_.fd() < 0)
+            return;
+        source_ = g_unix_fd_source_new(folder_.fd(), G_IO_IN);
+        const GUnixFDSourceFunc tell = [](int /*fd*/, GIOCondition /*condition*/, void* self) -> gboolean {
+            static_cast<bus_arrival_t*>(self)->event.set();
+            return G_SOURCE_REMOVE;
+        };
+        g_source_set_callback(source_, G_SOURCE_FUNC(tell), this, nullptr);
+        g_source_attach(source_, g_main_context_get_thread_default());
+    }
+    ~bus_arrival_t() {
+        if (source_) {
+            g_source_destroy(source_);
+            g_source_unref(source_);
+        }
+    }
+    bus_arrival_t(const bus_arrival_t&) = delete;
+    bus_arrival_t& operator=(const bus_arrival_t&) = delete;
+
+    bus_event_t event;
+
+private:
+    // As in "unix:path=/run/dbus/system_bus_socket,guid=0". Empty for other kinds of addresses.
+    static std::filesystem::path path_in(std::string_view address) {
+        constexpr std::string_view key = "path=";
+        const size_t found = address.find(key);
+        if (found == address.npos)
+            return {};
+        address.remove_prefix(found + key.size());
+        address = address.substr(0, address.find_first_of(",;"));
+        char* const path = g_uri_unescape_segment(address.data(), address.data() + address.size(), nullptr);
+        const std::filesystem::path result(path ? path : "");
+        g_free(path);
+        return result;
+    }
+
+    dir_watch_t folder_;
+    GSource* source_ = nullptr;
+};
+
 bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
     bus_event_t changed(bus);
     connection_ptr_t connection;
     std::optional<signals_t> signals;
+    std::optional<bus_arrival_t> arrival; // while there is no connection
+    uint32_t pause_ms = retry_ms;
     bool was_there = false;
     uint64_t unrest_since = 0;
 
@@ -78,9 +136,13 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
         bool is_bus_late = false;
         if (!connection || g_dbus_connection_is_closed(connection.get())) {
             signals.reset();
+            arrival.emplace(bus); // first, so that nothing falls between
             connection = co_await connect(bus, G_BUS_TYPE_SYSTEM, &is_bus_late);
-            if (connection)
+            if (connection) {
+                arrival.reset();
+                pause_ms = retry_ms;
                 signals.emplace(connection.get(), changed);
+            }
         }
         changed.reset();
         login_list_t list{login_list_t::silent};
@@ -111,8 +173,15 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
                 login_session_set(own_login_session());
             known->post();
         }
-        const bool is_known = connection && list.state != login_list_t::silent;
-        co_await changed.within(is_known ? no_limit : retry_ms);
+        if (connection) {
+            co_await changed.within(list.state == login_list_t::silent ? retry_ms : no_limit);
+            continue;
+        }
+        co_await arrival->event.within(pause_ms);
+        const bool has_come = arrival->event.is_set();
+        pause_ms = has_come || is_bus_late ? retry_ms : std::min(2 * pause_ms, longest_retry_ms);
+        if (has_come) // a socket is there before somebody listens, and the folder may be a busy one
+            co_await changed.within(retry_ms);
     }
 }
 

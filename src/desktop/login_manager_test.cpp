@@ -12,6 +12,7 @@
 #include "base/bytes/xxh32.h"
 #include "base/processes/login_session.h"
 #include "base/system/clocks.h"
+#include "base/threads/test_rest.h"
 #include "desktop/test_bus.h"
 
 namespace app {
@@ -313,6 +314,25 @@ TEST(login_manager, is_found_again_on_a_new_bus) {
     computer.emplace(bus, true);
     computer->begin(1, kinds[0], true);
     EXPECT_TRUE(eventually([&] { return active_login_session() == computer->at_screen(); }));
+}
+
+TEST(login_manager, is_found_when_a_bus_comes_and_costs_nothing_until_then) {
+    const test_bus_t bus;
+    computer_t computer(bus, true);
+    computer.begin(1, kinds[0], true);
+    const scratch_dir_t folder;
+    const std::string missing = (folder / "run/dbus").c_str();
+    setenv("DBUS_SYSTEM_BUS_ADDRESS", ("unix:path=" + missing + "/bus").c_str(), 1);
+    bus_thread_t thread;
+    follow_login_sessions(thread);
+    EXPECT_FALSE(has_login_manager());
+
+    EXPECT_TRUE(comes_to_rest(1000));
+    std::filesystem::create_directory((folder / "run").c_str());
+    std::filesystem::create_directory_symlink(bus.path(""), missing);
+    const uint64_t came_ms = monotonic_ms();
+    EXPECT_TRUE(eventually([&] { return active_login_session() == computer.at_screen(); }));
+    RecordProperty("found_after_ms", std::to_string(monotonic_ms() - came_ms));
 }
 
 TEST(login_manager, is_replaced_by_the_own_user_where_there_is_none) {

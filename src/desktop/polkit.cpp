@@ -13,6 +13,7 @@ namespace {
 constexpr bus_object_t authority{"org.freedesktop.PolicyKit1",
                                  "/org/freedesktop/PolicyKit1/Authority",
                                  "org.freedesktop.PolicyKit1.Authority"};
+constexpr uint32_t start_limit_ms = 30000; // the first question starts it
 
 const log_source_t& log() {
     static const log_source_t source("polkit");
@@ -39,8 +40,8 @@ bool has_agent(uint32_t user_id) {
 
 // The action whose description names the program, else the one for all programs. Nothing without polkit.
 bus_task_t<string_t> find_action(bus_thread_t& bus, GDBusConnection* connection, const string_t& program) {
-    const bus_reply_t reply =
-        co_await call(bus, connection, {authority, "EnumerateActions", g_variant_new("(s)", "")});
+    const bus_reply_t reply = co_await call(
+        bus, connection, {authority, "EnumerateActions", g_variant_new("(s)", ""), start_limit_ms});
     if (!reply.has("(a(ssssssuuua{ss}))")) {
         log_write_l4(log(), "There are no actions: %s", reply.error ? reply.error->message : "malformed");
         co_return string_t();

@@ -11,9 +11,9 @@
 namespace app {
 namespace {
 
-constexpr uint32_t allowed_user = 5; // of every Debian: "games", "news", "mail"
-constexpr uint32_t asked_user = 9;
-constexpr uint32_t refused_user = 8;
+const uint32_t allowed_user = own_users; // polkit alone knows their names
+const uint32_t asked_user = own_users + 1;
+const uint32_t refused_user = own_users + 2;
 
 // polkit itself, with rules and actions of the test's own.
 class polkit : public testing::Test {
@@ -23,8 +23,8 @@ protected:
             GTEST_SKIP() << "only root can be several users";
         write_file(bus.path("test.rules"), R"(polkit.addRule(function(action, subject) {
             if (action.id == "test.run")
-                return subject.user == "games" ? polkit.Result.YES :
-                       subject.user == "news" ? polkit.Result.AUTH_SELF : polkit.Result.NO;
+                return subject.user == "allowed" ? polkit.Result.YES :
+                       subject.user == "asked" ? polkit.Result.AUTH_SELF : polkit.Result.NO;
             return polkit.Result.NO;
         });)");
         write_file(bus.path("test.policy"), R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -36,7 +36,14 @@ protected:
                 </defaults>
                 <annotate key="org.freedesktop.policykit.exec.path">/opt/program</annotate>
             </action></policyconfig>)");
+        std::string users = read_file("/etc/passwd");
+        for (const auto& [name, user] :
+             {std::pair("allowed", allowed_user), {"asked", asked_user}, {"refused", refused_user}})
+            users += name + (":x:" + std::to_string(user)) + ":65534::/:/bin/false\n";
+        write_file(bus.path("passwd"), users);
         const std::string script =
+            "mount --bind " + bus.path("passwd") +
+            " /etc/passwd && "
             "for kind in rules:/etc/polkit-1/rules.d policy:/usr/share/polkit-1/actions; do "
             "mount -t tmpfs -o mode=755 none ${kind#*:} && cp " +
             bus.path("test.") +
@@ -53,7 +60,7 @@ protected:
                                    bus.path(name.c_str()),
                                    std::filesystem::copy_options::overwrite_existing);
         child_process_t process =
-            start_program({.arguments = {bus.path(name.c_str()), "60"}, .user_id = user});
+            start_program({.arguments = {bus.path(name.c_str()), "1000"}, .user_id = user});
         EXPECT_TRUE(eventually([&] {
             const auto found = find_process(process.pid());
             return found && found->program.ends_with(name.c_str());

@@ -5,7 +5,6 @@
 #include <sys/mount.h>
 #include <sys/prctl.h>
 
-#include <atomic>
 #include <thread>
 
 #include "base/system/user.h"
@@ -20,7 +19,7 @@ child_process_t sleeper(uint32_t user, std::vector<std::string> environment) {
             environment.emplace_back(name);
     }
     child_process_t process =
-        start_program({.arguments = {"sleep", "60"}, .environment = std::move(environment), .user_id = user});
+        start_program({.arguments = {"sleep", "1000"}, .environment = std::move(environment), .user_id = user});
     const std::string files = "/proc/" + std::to_string(process.pid());
     EXPECT_TRUE(eventually([&] { return read_file(files + "/comm") == "sleep\n"; }));
     return process;
@@ -35,8 +34,7 @@ protected:
 };
 
 TEST_F(processes, tell_the_display_of_their_session) {
-    constexpr uint32_t anna = 61001;
-    constexpr uint32_t ben = 61002;
+    const uint32_t anna = own_users, ben = own_users + 1;
     std::vector<child_process_t> all;
     const auto add = [&](uint32_t user, const char* session, const char* display, const char* authority) {
         all.push_back(sleeper(user,
@@ -55,9 +53,8 @@ TEST_F(processes, tell_the_display_of_their_session) {
     add(ben, "1", ":4", "/ben/4");
     add(ben, "3", ":5", "/ben/5");
 
-    std::atomic<bool> is_over = false;
-    std::thread others([&] { // which come and go meanwhile
-        while (!is_over)
+    const std::jthread others([](const std::stop_token& end) { // which come and go meanwhile
+        while (!end.stop_requested())
             child_process_t([] { return 0; }).wait();
     });
     struct case_t {
@@ -83,8 +80,6 @@ TEST_F(processes, tell_the_display_of_their_session) {
             ASSERT_EQ(found["OF"], tried.authority);
         }
     }
-    is_over = true;
-    others.join();
 }
 
 TEST_F(processes, leave_the_authority_to_the_file_in_the_users_home) {
@@ -106,7 +101,7 @@ TEST_F(processes, leave_the_authority_to_the_file_in_the_users_home) {
 // The folder of a process that has taken root's rights is root's. It must not be taken for one of root's own.
 TEST_F(processes, belong_to_who_started_them) {
     const child_process_t raised([] {
-        if (setresuid(61003, 0, 0) != 0)
+        if (setresuid(own_users, 0, 0) != 0)
             return 1;
         prctl(PR_SET_NAME, ") 1 2 (\n"); // no name may shift the fields
         pause();
@@ -120,12 +115,12 @@ TEST_F(processes, belong_to_who_started_them) {
 
     const auto found = find_process(raised.pid());
     ASSERT_TRUE(found);
-    EXPECT_EQ(found->user_id, 61003u);
+    EXPECT_EQ(found->user_id, own_users);
     const auto self = find_process(getpid());
     EXPECT_GE(found->start_time, self->start_time);
     EXPECT_LT(found->start_time, self->start_time + 120 * sysconf(_SC_CLK_TCK));
     EXPECT_EQ(found->program, self->program);
-    EXPECT_EQ(list_processes(61003).size(), 1u);
+    EXPECT_EQ(list_processes(own_users).size(), 1u);
 }
 
 TEST(process_table, tells_program_command_line_and_environment) {
@@ -133,7 +128,7 @@ TEST(process_table, tells_program_command_line_and_environment) {
     const auto found = find_process(process.pid());
     ASSERT_TRUE(found);
     EXPECT_TRUE(found->program.ends_with("/sleep") || found->program.ends_with("/coreutils"));
-    EXPECT_EQ(found->command_line, "sleep 60");
+    EXPECT_EQ(found->command_line, "sleep 1000");
     environment_t environment = process_environment(process.pid());
     EXPECT_TRUE(environment.contains("EMPTY"));
     EXPECT_EQ(environment["EQUAL"], "=1=");

@@ -9,6 +9,7 @@
 
 #include "base/bytes/compression.h"
 #include "base/bytes/writer.h"
+#include "base/system/memory.h"
 #include "display/parallel_loop.h"
 #include "display/tile_cache.h"
 #include "display/vp8_tile.h"
@@ -22,6 +23,12 @@ constexpr float video_rate = 20; // changes a second
 constexpr uint64_t after_scroll_ms = 1250;
 // It gets sharp once it has stood still for so long: five changes a second are no video.
 constexpr uint64_t still_after_ms = 200;
+// The VP8 encoders of a video that fills the screen take 250 MB. The next ones begin with a key frame.
+constexpr uint64_t encoders_kept_ms = 10'000;
+
+// A viewer remembers each tile that has a number. At 4:4:4 a tile is three times as large, and no video is
+// VP8: in a minute it would take him 1.3 GB. With these it is 440 MB, as at 4:2:0.
+constexpr uint32_t most_tiles_at_444 = spare_id / 3;
 
 // A typed letter is worth zlib's best effort: it takes a tenth of a millisecond, and saves a tenth of the
 // bytes.
@@ -52,22 +59,31 @@ struct tile_memory_t {
     bool is_due = true;   // it is sent though it doesn't change
 };
 
-// The samples of a tile, with the mode behind them: equal samples of another mode are others.
+// The samples of a tile, and behind them what else tells them from others. Equal samples of another mode are
+// others. So are those of a tile that the picture's edge cuts: blocks beyond the edge are never marked as
+// changed, so the viewer has old samples there, which mustn't come to light in another tile.
 struct planes_t {
-    struct mode_t {
-        uint8_t subsampling, ybits, cbits, zero;
+    struct kind_t {
+        uint8_t subsampling, ybits, cbits;
+        uint8_t seen_blocks; // columns and rows
     };
-    alignas(64) std::array<uint8_t, luma_shape.size() + sizeof(mode_t)> luma;
-    alignas(64) std::array<uint8_t, chroma_size(subsampling_t::yuv444) + sizeof(mode_t)> chroma;
+    alignas(64) std::array<uint8_t, luma_shape.size() + sizeof(kind_t)> luma;
+    alignas(64) std::array<uint8_t, chroma_size(subsampling_t::yuv444) + sizeof(kind_t)> chroma;
 
-    void sign(const pixel_mode_t& mode) {
-        const mode_t signature = {static_cast<uint8_t>(mode.subsampling()), mode.ybits(), mode.cbits(), 0};
-        std::memcpy(luma.data() + luma_shape.size(), &signature, sizeof(signature));
-        std::memcpy(chroma.data() + chroma_size(mode.subsampling()), &signature, sizeof(signature));
+    void sign(const pixel_mode_t& mode, extent_t seen) { // in pixels
+        const auto blocks = [](int32_t pixels) {
+            return static_cast<uint32_t>((std::min(pixels, tile_size) + block_size - 1) / block_size);
+        };
+        const kind_t kind = {static_cast<uint8_t>(mode.subsampling()),
+                             mode.ybits(),
+                             mode.cbits(),
+                             static_cast<uint8_t>(blocks(seen.width) << 4 | blocks(seen.height))};
+        std::memcpy(luma.data() + luma_shape.size(), &kind, sizeof(kind));
+        std::memcpy(chroma.data() + chroma_size(mode.subsampling()), &kind, sizeof(kind));
     }
     uint64_t luma_hash() const { return hash_bytes(luma.data(), luma.size()); }
     uint64_t chroma_hash(subsampling_t subsampling) const {
-        return hash_bytes(chroma.data(), chroma_size(subsampling) + sizeof(mode_t));
+        return hash_bytes(chroma.data(), chroma_size(subsampling) + sizeof(kind_t));
     }
 };
 
@@ -127,6 +143,7 @@ struct picture_coder_t::state_t {
     tile_cache_t luma;
     tile_cache_t chroma;
     std::optional<uint64_t> scrolled_ms;
+    std::optional<uint64_t> video_ms; // when there was one last
 
     uint64_t blocks = 0;
     std::atomic<uint64_t> luma_blocks = 0; // that were sent
@@ -176,8 +193,10 @@ picture_coder_t::picture_coder_t(worker_pool_t* pool) : state_(new state_t(pool)
 picture_coder_t::~picture_coder_t() = default;
 
 void picture_coder_t::reset() {
-    state_->luma.clear();
-    state_->chroma.clear();
+    const bool is_444 = state_->settings.mode.subsampling() == subsampling_t::yuv444;
+    const uint32_t capacity = is_444 ? most_tiles_at_444 : spare_id;
+    state_->luma.clear(capacity);
+    state_->chroma.clear(capacity);
     state_->is_new = true;
 }
 
@@ -226,11 +245,10 @@ picture_coder_t::statistics_t picture_coder_t::statistics() const {
                    ? 0.0F
                    : 100.0F - 100.0F * static_cast<float>(sent) / static_cast<float>(state_->blocks);
     };
-    const auto used = [](const tile_cache_t& cache) {
-        return 100.0F * static_cast<float>(cache.size()) / static_cast<float>(tile_cache_t::capacity);
-    };
-    return {
-        saved(state_->luma_blocks), saved(state_->chroma_blocks), used(state_->luma), used(state_->chroma)};
+    return {saved(state_->luma_blocks),
+            saved(state_->chroma_blocks),
+            100 * state_->luma.used(),
+            100 * state_->chroma.used()};
 }
 
 bool picture_coder_t::state_t::is_video(uint32_t index, const news_t& news, uint64_t now_ms) const {
@@ -282,10 +300,17 @@ std::vector<work_t> picture_coder_t::state_t::find_work(const news_t& news, uint
             tile.is_video = false;
             tile.is_due = true;
         }
+        if (tile.is_video)
+            video_ms = now_ms;
         if (!has_changed && (!tile.is_due || tile.is_video))
             continue;
         const bool is_whole = tile.is_stale || tile.is_due || !tile.is_still;
         works.push_back({index, mask.moved, is_whole ? static_cast<uint16_t>(~mask.moved) : mask.changed});
+    }
+    if (video_ms && now_ms >= *video_ms + encoders_kept_ms) {
+        video_ms = {};
+        std::fill(vp8.begin(), vp8.end(), nullptr);
+        return_freed_memory();
     }
     return works;
 }
@@ -413,7 +438,7 @@ bool picture_coder_t::state_t::code_still(const work_t& work, const surface_t& f
                             chroma_size(subsampling),
                             static_cast<uint8_t>(mode.neutral_chroma()));
         }
-        planes.sign(mode);
+        planes.sign(mode, {size.width - tile.column * tile_size, size.height - tile.row * tile_size});
         luma_hash = planes.luma_hash();
         chroma_hash = planes.chroma_hash(subsampling);
     }

@@ -104,6 +104,23 @@ TEST(picture_coding, gives_each_pixel_at_the_best_quality) {
     }
 }
 
+// A tile at the edge looks like one amid the picture, but nobody knows what lies behind the edge.
+TEST(picture_coding, shows_what_was_first_seen_at_the_edge) {
+    test_line_t line;
+    line.settings.mode = pixel_mode_t(9);
+    desk_t desk({96, 96});
+    for (const rect_t& area : {rect_t(0, 0, 96, 96), rect_t(64, 0, 96, 96), rect_t(0, 64, 96, 96)}) {
+        desk.fill(rect_t(0, 0, 96, 96), 0x404040);
+        line.show(copy_of(desk.picture));
+        const uint32_t color = 0x010101 * (desk.random() % 256);
+        desk.fill(area, color);
+        line.show(copy_of(desk.picture));
+        desk.fill(rect_t(0, 0, 64, 64), color);
+        line.show(copy_of(desk.picture));
+        EXPECT_EQ(wrong_pixels(line.seen(), desk.picture), 0u);
+    }
+}
+
 // What the viewer has got as a video is blurred. Where it moves to it must be sent, not copied.
 TEST(picture_coding, gets_a_video_sharp_that_is_scrolled_away) {
     test_line_t line;
@@ -143,7 +160,7 @@ TEST(picture_coding, is_right_after_any_life) {
                           {1 + below(250), 1 + below(250)});
         };
         for (int step = 0; step < 12 && !testing::Test::HasFailure(); ++step) {
-            switch (below(8)) {
+            switch (below(9)) {
             case 0: {
                 const rect_t area(anywhere().top_left(), {100 + below(100), 100});
                 for (int i = 0; i < 40; ++i) {
@@ -172,10 +189,13 @@ TEST(picture_coding, is_right_after_any_life) {
             case 5:
                 desk = desk_t({200 + below(150), 130 + below(100)});
                 break;
+            case 6: // plain areas look alike in many tiles
+                desk.fill(anywhere(), 0x404040 * static_cast<uint32_t>(below(4)));
+                break;
             default:
                 desk.write({below(desk.picture.width()), below(desk.picture.height())}, 1 + below(30));
             }
-            line.show(copy_of(desk.picture));
+            line.show(copy_of(desk.picture), below(4) ? 33 : 20'000);
         }
         EXPECT_TRUE(line.rest());
         const surface_t fresh = shown_afresh(desk.picture, line.settings);

@@ -261,6 +261,7 @@ screen_capture_t::worker_t::worker_t(screen_t& screen)
         xcb_shm_query_version_reply(connection, xcb_shm_query_version(connection), nullptr));
     if (!shm || std::pair(shm->major_version, shm->minor_version) < std::pair<uint16_t, uint16_t>(1, 2))
         throw x11_exception_t("The X server has no MIT-SHM 1.2.");
+    shm_image_t(connection, {1, 1}, format_); // raises where the display is another computer's
 
     const answer_t<xcb_xfixes_query_version_reply_t> fixes(
         xcb_xfixes_query_version_reply(connection, xcb_xfixes_query_version(connection, 5, 0), nullptr));

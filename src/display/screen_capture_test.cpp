@@ -6,6 +6,7 @@
 
 #include "base/system/clocks.h"
 #include "base/test_desktop.h"
+#include "base/threads/test_rest.h"
 #include "display/test_reader.h"
 
 #include <X11/Xlib.h>
@@ -92,20 +93,6 @@ private:
     int typed_ = 0;
 };
 
-int64_t wake_ups(const std::string& thread) { // of this process's thread with that name
-    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::string name, line;
-        std::getline(std::ifstream(task.path() / "comm"), name);
-        if (name != thread)
-            continue;
-        for (std::ifstream status(task.path() / "status"); std::getline(status, line);) {
-            if (line.starts_with("voluntary_ctxt_switches:"))
-                return std::atoll(line.c_str() + line.find(':') + 1);
-        }
-    }
-    return -1;
-}
-
 TEST(screen_capture, shows_what_changes_and_rests_while_nothing_does) {
     const test_desktop_t desktop({640, 480});
     painter_t painter;
@@ -124,11 +111,7 @@ TEST(screen_capture, shows_what_changes_and_rests_while_nothing_does) {
     const test_reader_t late_reader(capture, reader.name());
     EXPECT_TRUE(eventually([&] { return late_reader.sees(painter.screen(all)); }));
 
-    EXPECT_TRUE(eventually([] { // they may still have to find out that nothing is left
-        const int64_t before = wake_ups("x11") + wake_ups("capture");
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        return wake_ups("x11") + wake_ups("capture") == before;
-    }));
+    EXPECT_TRUE(comes_to_rest(300));
     EXPECT_EQ(capture.create_consumer("crtc_7"), nullptr);
 
     capture.set_damage_use(false, false);

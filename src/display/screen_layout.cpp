@@ -1,5 +1,6 @@
 #include "display/screen_layout.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/extensions/Xrandr.h>
 
@@ -138,6 +139,45 @@ static bool set_mode(const randr_t& randr, const XRRCrtcInfo& crtc, RRCrtc crtc_
                             crtc.noutput) == RRSetConfigSuccess;
 }
 
+static bool restore_mode(x_dispatcher_t& x11, RROutput output_id, RRMode mode) {
+    const randr_t randr(x11);
+    const output_t output = randr.output(output_id);
+    const crtc_t crtc = randr.crtc(output ? output->crtc : None);
+    return crtc && set_mode(randr, *crtc, output->crtc, mode);
+}
+
+// It outlives this process: each output with its old mode.
+static Atom old_modes_property(x_dispatcher_t& x11) {
+    return XInternAtom(x11.display(), "_KELVANE_OLD_MODES", False);
+}
+
+void undo_fit_mode(x_dispatcher_t& x11) {
+    x11.send([&] {
+        Atom type = None;
+        int format = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        XGetWindowProperty(x11.display(),
+                           x11.root_window(),
+                           old_modes_property(x11),
+                           0,
+                           1000,
+                           True, // it is deleted
+                           XA_CARDINAL,
+                           &type,
+                           &format,
+                           &count,
+                           &left,
+                           &data);
+        if (!data)
+            return;
+        const auto* const modes = reinterpret_cast<const unsigned long*>(data); // as Xlib has 32 bits
+        for (unsigned long i = 0; format == 32 && i + 1 < count; i += 2)
+            restore_mode(x11, modes[i], modes[i + 1]);
+        XFree(data);
+    });
+}
+
 screen_t::screen_t(x_dispatcher_t& x11) : x11_(x11) {
     x11_.send([this] {
         Display* const display = x11_.display();
@@ -162,14 +202,8 @@ screen_t::~screen_t() {
         for (const int event : {RRScreenChangeNotify, RRNotify})
             x11_.remove_handler(randr_event_base_ + event, this);
         x11_.cancel(this);
-        for (const auto& [output_id, mode] : old_modes_) {
-            const randr_t randr(x11_);
-            const output_t output = randr.output(output_id);
-            const crtc_t crtc = randr.crtc(output ? output->crtc : None);
-            if (crtc && !set_mode(randr, *crtc, output->crtc, mode))
-                log_write_l5(log_, "a monitor's old mode couldn't be restored");
-        }
     });
+    restore_modes();
 }
 
 screen_layout_t screen_t::layout() const {
@@ -250,11 +284,46 @@ bool screen_t::fit_mode(const string_t& name, extent_t size) {
                 best_area = area;
             }
         }
-        is_done = !best || best->id == crtc->mode || set_mode(randr, *crtc, output->crtc, best->id);
-        if (is_done && best && best->id != crtc->mode)
-            old_modes_.emplace(monitor->output_id, crtc->mode); // unless there is an older one
+        is_done = !best || best->id == crtc->mode;
+        if (is_done)
+            return;
+        const bool is_first = old_modes_.emplace(monitor->output_id, crtc->mode).second;
+        note_old_modes();
+        is_done = set_mode(randr, *crtc, output->crtc, best->id);
+        if (!is_done && is_first) {
+            old_modes_.erase(monitor->output_id);
+            note_old_modes();
+        }
     });
     return is_done;
+}
+
+void screen_t::note_old_modes() {
+    std::vector<unsigned long> modes;
+    for (const auto& [output, mode] : old_modes_)
+        modes.insert(modes.end(), {output, mode});
+    XChangeProperty(x11_.display(),
+                    x11_.root_window(),
+                    old_modes_property(x11_),
+                    XA_CARDINAL,
+                    32,
+                    PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(modes.data()),
+                    static_cast<int>(modes.size()));
+}
+
+void screen_t::restore_modes() {
+    x11_.send([this] {
+        if (old_modes_.empty())
+            return;
+        std::erase_if(old_modes_, [this](const auto& old) {
+            const bool is_done = restore_mode(x11_, old.first, old.second);
+            if (!is_done)
+                log_write_l5(log_, "a monitor's old mode couldn't be restored");
+            return is_done;
+        });
+        note_old_modes();
+    });
 }
 
 } // namespace app

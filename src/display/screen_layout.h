@@ -56,7 +56,7 @@ public:
     using listener_t = callable_t<void(const screen_layout_t&)>;
 
     explicit screen_t(x_dispatcher_t& x11); // which outlives it
-    ~screen_t();                            // restores the modes that it has changed
+    ~screen_t();                            // with restore_modes()
 
     x_dispatcher_t& x11() const { return x11_; }
     screen_layout_t layout() const;
@@ -68,10 +68,12 @@ public:
     // Gives the monitor its largest mode that is neither wider nor higher, or leaves it as it is where it has
     // none. False when there is no such monitor, or the X server refuses.
     bool fit_mode(const string_t& monitor, extent_t size);
+    void restore_modes(); // as they were before the first fit_mode()
 
 private:
     void read_soon(_XEvent& event);
     void read();
+    void note_old_modes();
 
     const log_source_t log_{"screen"};
     x_dispatcher_t& x11_;
@@ -85,5 +87,8 @@ private:
     std::vector<listener_t> listeners_;
     std::map<unsigned long, unsigned long> old_modes_; // by output
 };
+
+// Gives the monitors the modes back that a killed process has changed.
+void undo_fit_mode(x_dispatcher_t& x11);
 
 } // namespace app

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <csignal>
 
 #include "base/test_desktop.h"
 
@@ -79,10 +80,28 @@ TEST(x_screen, gives_a_monitor_a_mode_that_fits_and_its_own_one_back) {
             EXPECT_TRUE(eventually([&] { return size(screen) == given; })) << wanted.width;
         }
         EXPECT_FALSE(screen.fit_mode("crtc_1", {1280, 1024}));
+        screen.restore_modes();
+        EXPECT_TRUE(eventually([&] { return size(screen) == extent_t(1600, 1200); }));
+        EXPECT_TRUE(screen.fit_mode("", {1500, 1000}));
         // As a desktop does that has adapted to the monitor: the old mode needs a larger screen again.
         desktop.run({"xrandr", "--fb", "1400x900"});
     }
     EXPECT_EQ(size(screen_t(x11)), (extent_t{1600, 1200}));
+}
+
+TEST(x_screen, gives_a_monitor_the_mode_back_that_a_killed_process_has_changed) {
+    const test_desktop_t desktop({1600, 1200}, test_desktop_t::server_t::monitors);
+    child_process_t process([] {
+        x_dispatcher_t x11;
+        screen_t screen(x11);
+        return screen.fit_mode("", {1280, 1024}) ? raise(SIGKILL) : 1;
+    });
+    EXPECT_EQ(process.wait(), 128 + SIGKILL);
+    x_dispatcher_t x11;
+    const auto size = [&] { return screen_t(x11).layout().primary().rect.extent(); };
+    EXPECT_EQ(size(), (extent_t{1280, 1024}));
+    undo_fit_mode(x11);
+    EXPECT_EQ(size(), (extent_t{1600, 1200}));
 }
 
 TEST(x_screen, is_one_monitor_where_none_is_known) {

@@ -1,14 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "base/bytes/reader.h"
 #include "base/system/clocks.h"
 #include "base/test_desktop.h"
-#include "base/threads/test_support.h"
+#include "base/threads/test_rest.h"
 #include "display/screen_capture.h"
 #include "display/screen_receiver.h"
 #include "display/screen_sender.h"
@@ -272,28 +270,6 @@ TEST_F(screen_stream, waits_for_the_line_and_then_sends_the_newest_frame) {
     EXPECT_LE(viewer.sent, sent + 5);
 }
 
-// How often the threads of the sender and the pool have gone to sleep. Those of the test, and of a sanitizer,
-// are named after the program.
-uint64_t count_sleeps() {
-    const auto name_of = [](const std::filesystem::path& task) {
-        std::string name;
-        std::getline(std::ifstream(task / "comm"), name);
-        return name;
-    };
-    const std::string own_name = name_of("/proc/self");
-    uint64_t count = 0;
-    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-        if (name_of(task.path()) == own_name)
-            continue;
-        std::ifstream status(task.path() / "status");
-        for (std::string line; std::getline(status, line);) {
-            if (line.starts_with("voluntary_ctxt_switches:"))
-                count += std::stoull(line.substr(line.find(':') + 1));
-        }
-    }
-    return count;
-}
-
 TEST_F(screen_stream, wakes_no_thread_while_the_screen_stands_still) {
     sender.set_lossless(false);
     sender.set_layout(desktop.layout());
@@ -302,11 +278,7 @@ TEST_F(screen_stream, wakes_no_thread_while_the_screen_stands_still) {
         desktop.draw(0, {0, 0, 128, 64});
         sleep_ms(30);
     }
-    EXPECT_TRUE(eventually([] {
-        const uint64_t before = count_sleeps();
-        sleep_ms(300);
-        return count_sleeps() == before;
-    }));
+    EXPECT_TRUE(comes_to_rest(300));
 }
 
 // A real screen, from the program that draws it to the viewer.
@@ -362,6 +334,54 @@ TEST_F(screen_stream, shows_the_right_picture_one_reset_after_any_damage) {
         sender.request_reset(); // some damage can't be noticed
         ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0))) << "life " << life;
     }
+}
+
+TEST_F(screen_stream, shows_the_right_picture_after_any_life) {
+    const auto below = [&](int32_t n) {
+        return static_cast<int32_t>(desktop.random() % static_cast<uint32_t>(n));
+    };
+    sender.set_layout(desktop.layout());
+    for (int life = 0; life < 20; ++life) {
+        for (int step = 0; step < 15; ++step) {
+            switch (below(12)) {
+            case 0:
+                sender.choose_monitor(static_cast<uint32_t>(below(2)));
+                break;
+            case 1:
+                desktop.set_size(static_cast<size_t>(below(2)), {1 + below(400), 1 + below(300)});
+                sender.set_layout(desktop.layout());
+                break;
+            case 2:
+                sender.set_enabled(below(2));
+                break;
+            case 3:
+                sender.set_level(static_cast<uint32_t>(below(10)), below(2));
+                break;
+            case 4:
+                sender.set_lossless(below(2));
+                break;
+            case 5:
+                sender.set_line_full(below(2));
+                break;
+            case 6:
+                sender.request_reset();
+                break;
+            case 7:
+                sleep_ms(static_cast<uint32_t>(below(10)));
+                break;
+            default:
+                desktop.draw(static_cast<size_t>(below(2)),
+                             rect_t({below(300), below(200)}, {below(200), below(200)}));
+            }
+        }
+        sender.set_lossless(true);
+        sender.set_level(9, true);
+        sender.set_line_full(false);
+        sender.set_enabled(true);
+        const uint8_t monitor = sender.monitor().name == "first" ? 0 : 1;
+        ASSERT_TRUE(viewer.comes_to_see(monitor, desktop.picture(monitor))) << "life " << life;
+    }
+    EXPECT_EQ(viewer.resets, 0u);
 }
 
 TEST_F(screen_stream, sends_the_image_of_a_pointer_once) {

@@ -14,7 +14,7 @@ tile_cache_t::place_t tile_cache_t::place(uint64_t hash) {
         return {placed->second, false};
 
     uint16_t id = spare_id;
-    if (hashes_.size() < capacity) {
+    if (hashes_.size() < capacity_) {
         id = static_cast<uint16_t>(hashes_.size());
         hashes_.push_back(0);
         places_.push_back(order_.end());
@@ -47,8 +47,9 @@ void tile_cache_t::commit() {
     placed_.clear();
 }
 
-void tile_cache_t::clear() {
+void tile_cache_t::clear(uint32_t capacity) {
     const std::lock_guard guard(mutex_);
+    capacity_ = capacity;
     known_.clear();
     placed_.clear();
     hashes_.clear();

@@ -16,8 +16,6 @@ namespace app {
 // then new samples replace those that haven't been needed for longest. Batches may use it side by side.
 class tile_cache_t {
 public:
-    static constexpr uint32_t capacity = spare_id; // the numbers below it
-
     struct place_t {
         uint16_t id;
         bool is_known; // else the samples must be sent
@@ -29,12 +27,13 @@ public:
     // The number under which the viewer has them now.
     std::optional<uint16_t> find(uint64_t hash) const;
 
-    void commit(); // at the end of a frame: the viewer has all that was placed
-    void clear();
-    uint32_t size() const { return static_cast<uint32_t>(known_.size()); }
+    void commit();                 // at the end of a frame: the viewer has all that was placed
+    void clear(uint32_t capacity); // with so many numbers from now on
+    float used() const { return static_cast<float>(known_.size()) / static_cast<float>(capacity_); }
 
 private:
     mutable std::mutex mutex_;
+    uint32_t capacity_ = spare_id; // the numbers below it
     hash_table_t<uint64_t, uint16_t> known_;
     hash_table_t<uint64_t, uint16_t> placed_; // in this frame
     std::vector<uint64_t> hashes_;            // by number

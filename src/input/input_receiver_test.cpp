@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/threads/test_rest.h"
 #include "input/desktop_state_watch.h"
 #include "input/key_codes.h"
 #include "input/test_typing.h"
@@ -219,25 +220,7 @@ TEST_F(remote_input_t, sleeps_while_nothing_happens) {
     watch.set_pointer_mode(desktop_state_watch_t::pointer_mode_t::always);
     state_log_t log;
     watch.add_listener(log);
-    const auto wakeups = [] { // of the threads that work here
-        int64_t sum = 0;
-        for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-            const std::string name = read_file((task.path() / "comm").c_str());
-            std::ifstream status(task.path() / "status");
-            for (std::string word; (name == "x11\n" || name == "timr\n") && status >> word;) {
-                int64_t count = 0;
-                if (word == "voluntary_ctxt_switches:" && status >> count)
-                    sum += count;
-            }
-        }
-        return sum;
-    };
-    // Once what has begun is over, a whole second passes without a single one.
-    EXPECT_TRUE(eventually([&] {
-        const int64_t before = wakeups();
-        sleep_ms(1000);
-        return wakeups() == before;
-    }));
+    EXPECT_TRUE(comes_to_rest(1000));
     watch.remove_listener(log);
 }
 

@@ -81,6 +81,7 @@ public:
 
     bool is_connected() const { return is_connected_; }
     link_t& link() { return *link_; }
+    prot_registry_t& records() { return records_; } // that it can read
     void send(const packet_t& record) { link_->send(record); }
     void hello(ipc::role_t role, uint32_t login_session = UINT32_MAX) {
         ipc::hello_t hello;

@@ -24,6 +24,10 @@ const remote_t& connection_t::remote() const {
     return worker_->remote();
 }
 
+bool connection_t::is_silent() const {
+    return worker_->is_silent();
+}
+
 uint32_t connection_t::raw_write(std::span<const uint8_t> bytes) {
     return worker_->write(bytes);
 }

@@ -58,6 +58,9 @@ public:
     void accept(uint32_t call); // the number of a vorlix_node::call_msg_t
 
     const remote_t& remote() const; // complete with the connect_msg_t; its ID also when the other is offline
+    // Nothing gets through, for a second or longer. It may go on as before: one that is gone ends the
+    // connection. Through the relay, only the way to that is known.
+    bool is_silent() const;
 
 private:
     uint32_t raw_write(std::span<const uint8_t> bytes) override;

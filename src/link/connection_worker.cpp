@@ -344,6 +344,11 @@ uint32_t connection_worker_t::write(std::span<const uint8_t> bytes) {
     return static_cast<uint32_t>(bytes.size());
 }
 
+bool connection_worker_t::is_silent() const {
+    const route_t* const route = output();
+    return route && route->line->is_silent();
+}
+
 // As much as there is room for. The rest may come again later.
 uint32_t connection_worker_t::send(std::span<const uint8_t> bytes) {
     const route_t* const route = output();

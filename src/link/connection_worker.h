@@ -34,6 +34,7 @@ public:
     void let_go();
 
     const remote_t& remote() const { return remote_; }
+    bool is_silent() const;
 
 private:
     // Where data go: frames of this line with this tag.

@@ -303,6 +303,14 @@ void tcp_socket_t::fail(int error) {
     send<error_msg_t>(errno_to_result(error));
 }
 
+bool tcp_socket_t::is_silent() const {
+    constexpr uint32_t pause_ms = 1000;
+    tcp_info info{};
+    socklen_t size = sizeof(info);
+    return is_open() && getsockopt(socket_.fd(), IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           (info.tcpi_retransmits || info.tcpi_probes) && info.tcpi_last_ack_recv >= pause_ms;
+}
+
 bool tcp_socket_t::local_address(ip_address_t& address, uint16_t& port) const {
     return socket_address_t().read(::getsockname, socket_.fd(), address, port);
 }

@@ -63,6 +63,9 @@ public:
     uint64_t bytes_sent() const override { return outgoing_.bytes; }
 
     bool is_open() const { return socket_.is_valid(); }
+    // The other end owes an answer, be it to a keep-alive probe, and hasn't said a word for a second. One
+    // that is there answers even when nobody reads.
+    bool is_silent() const;
     void close();
     void close_reset(); // also drops its notices that nobody has received, and forgets the address
 

@@ -159,8 +159,8 @@ inline int test_machine_t::lay_out(int ready) const {
         mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log
         mount --bind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
         rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane
-        (cat /etc/passwd; echo "anna:x:1001:1001::/home/anna:/bin/sh"; echo "ben:x:1002:1002::/home/ben:/bin/sh") >etc/passwd
-        (cat /etc/group; echo "anna:x:1001:"; echo "ben:x:1002:") >etc/group
+        (echo "anna:x:1001:1001::/home/anna:/bin/sh"; echo "ben:x:1002:1002::/home/ben:/bin/sh"; cat /etc/passwd) >etc/passwd
+        (echo "anna:x:1001:"; echo "ben:x:1002:"; cat /etc/group) >etc/group
         touch etc/resolv.conf
         chmod 755 . && chmod 1777 tmp && chmod 700 home/* root run/user/*
         chown 1001:1001 home/anna run/user/1001 && chown 1002:1002 home/ben

@@ -22,13 +22,17 @@ bool takes_token(uint8_t type) {
     return std::ranges::find(types, type) != std::end(types);
 }
 
+// Null without a connection.
+const tcp_socket_t* socket_of(const packet_line_t& line) {
+    return line.channel ? dynamic_cast<const tcp_socket_t*>(&line.channel->packet_stream()->base()) : nullptr;
+}
+
 // One end's address and port, as the system knows them.
 endpoint_t endpoint_of(const packet_line_t& line,
                        bool (tcp_socket_t::*ask)(ip_address_t& address, uint16_t& port) const) {
     ip_address_t address;
     uint16_t port = 0;
-    const auto* const socket =
-        line.channel ? dynamic_cast<const tcp_socket_t*>(&line.channel->packet_stream()->base()) : nullptr;
+    const tcp_socket_t* const socket = socket_of(line);
     if (!socket || !(socket->*ask)(address, port) || address.is_ipv6())
         return {};
     const auto bytes = address.bytes();
@@ -71,6 +75,11 @@ endpoint_t packet_client_t::local_endpoint() const {
 
 endpoint_t packet_client_t::remote_endpoint() const {
     return endpoint_of(line_, &tcp_socket_t::peer_address);
+}
+
+bool packet_client_t::is_silent() const {
+    const tcp_socket_t* const socket = socket_of(line_);
+    return socket && socket->is_silent();
 }
 
 void packet_client_t::add_observer(ref_ptr<fiber::fiber_t> fiber) {

@@ -72,6 +72,7 @@ public:
     const packet_line_t& line() const { return line_; } // empty without a connection
     endpoint_t local_endpoint() const;                  // both name nobody without one
     endpoint_t remote_endpoint() const;                 // of the proxy, where there is one
+    bool is_silent() const;                             // as tcp_socket_t::is_silent()
 
     // The fiber hears at once of a client that is connected or closed.
     void add_observer(ref_ptr<fiber::fiber_t> fiber);

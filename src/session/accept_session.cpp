@@ -22,8 +22,8 @@ constexpr permission_id_t needs_input[] = {permission_id_t::block_input,
 constexpr permission_id_t is_asked_for[] = {
     permission_id_t::block_input, permission_id_t::lock_desk, permission_id_t::privacy_feature};
 
-constexpr permission_id_t ends_when_forbidden[] = {permission_id_t::block_input,
-                                                   permission_id_t::privacy_feature};
+// It ends when it is forbidden, and nobody can do it to himself.
+constexpr permission_id_t shuts_user_out[] = {permission_id_t::block_input, permission_id_t::privacy_feature};
 
 template <size_t size>
 bool is_among(const permission_id_t (&list)[size], permission_id_t permission) {
@@ -105,7 +105,6 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
         status_.is_scam = visitor->is_scam;
         status_.profile_names = profiles_.list_names(profile_filter_t::shown);
         const uint32_t id = visitor->viewer.id;
-        is_own_screen_ = id != 0 && surroundings_.settings.read_uint32("kl.vorlix.id") == id;
         if (visitor->viewer.is_verified && profiles_.has_previous_session(id)) {
             previous_ = profiles_.previous_session_profile(id);
             status_.profile_names.insert(0, profile_previous_session);
@@ -188,6 +187,9 @@ void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
         status_.is_direct = route->is_direct;
         status_.cipher = route->cipher;
         status_.fingerprint = route->fingerprint;
+        const auto own = surroundings_.settings.read("kl.vorlix.fpr");
+        is_own_screen_ = own && !own->text.is_empty() && own->text == route->fingerprint;
+        update_permissions();
     }
     screen_.set_route(route->is_direct, route->is_near);
     settle_soon();
@@ -201,14 +203,18 @@ void accept_session_t::update_permissions() {
                           (profile.has(permission_id_t::input) || !is_among(needs_input, permission)));
         state.set_supported(modules_[permission] &&
                             peer::has_channel(status_.channel_mask, feature_of(permission).channel));
-        if (is_own_screen_ && permission == permission_id_t::privacy_feature)
-            state.set_supported(false); // he would sit in the dark himself
-        if (!state.is_allowed() && is_among(ends_when_forbidden, permission))
+        if (is_own_screen_ && is_among(shuts_user_out, permission))
+            state.set_supported(false); // how could he undo it?
+        if (!state.is_allowed() && is_among(shuts_user_out, permission))
             wishes_[permission].reset();
         if (wishes_[permission] || !is_among(is_asked_for, permission))
             state.set_enabled(wishes_[permission].value_or(true));
         status_.permissions[permission] = state;
     }
+    const permission_profile_t usual = find_profile(profile.name);
+    status_.is_profile_changed = std::ranges::any_of(all_permissions, [&](permission_id_t permission) {
+        return profile.has(permission) != usual.has(permission);
+    });
 }
 
 // The user here

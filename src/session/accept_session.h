@@ -46,8 +46,9 @@ struct accept_status_t {
     string_t cipher;
     string_t fingerprint;
 
-    permission_profile_t profile; // in force
-    string_array_t profile_names; // to choose from
+    permission_profile_t profile;    // in force
+    bool is_profile_changed = false; // it grants something else than under its name
+    string_array_t profile_names;    // to choose from
     permission_map_t<peer::feature_state_t> permissions;
 
     // Whether the user can change it.

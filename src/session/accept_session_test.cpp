@@ -151,6 +151,40 @@ TEST_F(accept_session, lets_each_viewer_do_only_what_is_his) {
     EXPECT_FALSE(second->last<local::end_t>());
 }
 
+// Who tries the program out may call his own computer. In the dark and without a keyboard, he couldn't end
+// it.
+TEST_F(accept_session, lets_nobody_shut_himself_out) {
+    settings.write(layer_id_t::system, "kl.vorlix.fpr", "0a1b");
+    const test_desktop_t desktop({800, 600}, server_t::monitors);
+    test_host_t host(settings);
+    for (const bool is_own : {false, true}) {
+        const auto viewer = host.connect();
+        viewer->ask(false);
+        local::route_t route;
+        route.fingerprint = is_own ? "0a1b" : "0a1c";
+        viewer->tell_service_end(route);
+        viewer->enter(named("_full_access"));
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        EXPECT_EQ(viewer->state(block_input).is_supported(), !is_own);
+        EXPECT_EQ(viewer->state(privacy_feature).is_supported(), !is_own);
+        EXPECT_TRUE(viewer->state(input).is_active());
+    }
+}
+
+// A viewer may fit the screen to his view. Its user has it back when all have gone, though the backend stays.
+TEST_F(accept_session, gives_the_screen_its_size_back) {
+    const test_desktop_t desktop({1280, 1024}, server_t::monitors);
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    const auto size = [&] { return host.desktop.screen.layout().primary().rect.extent(); };
+    viewer->command(command_t::fit_mode, 800 << 16 | 600);
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(800, 600); })) << size().width;
+    host.end_sessions();
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
+}
+
 // What a viewer may do when he is in, by the way that he came.
 TEST_F(accept_session, begins_with_the_right_profile) {
     installation.write(

@@ -54,9 +54,4 @@ local::person_t local_identity(const config_store_t& settings) {
     return person;
 }
 
-string_array_t local_identity_keys() {
-    return {
-        "kl.vorlix.id", "kl.vorlix.alias", "kl.privacy.name", "kl.privacy.image.show", "kl.privacy.trigger"};
-}
-
 } // namespace app

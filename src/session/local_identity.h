@@ -17,7 +17,4 @@ blob_t local_identity_picture(const config_store_t& settings);
 // Both, with the address under which the relay knows this computer.
 local::person_t local_identity(const config_store_t& settings);
 
-// Whoever shows or sends it observes these: config_observer_t.
-string_array_t local_identity_keys();
-
 } // namespace app

@@ -31,8 +31,10 @@ public:
         : choice_(choice), own_key_(own_key),
           own_(choice.store, layer_id_t::user, own_key, choice.on_change) {
         choice.keys.push_back(own_key);
-        if (common_key)
+        if (common_key) {
             common_.emplace(choice.store, layer_id_t::user, common_key, choice.on_change);
+            last_common_ = common_->get();
+        }
     }
 
     T get() const {
@@ -58,12 +60,19 @@ public:
         }
     }
     void set_for_now(T value) { chosen_ = value; } // until the next choice, which may be remembered
+    // Who has just chosen something for all computers wants it for this one, too, whatever he chose before.
+    void follow_common() {
+        const T common = common_->get();
+        if (std::exchange(last_common_, common) != common)
+            set(common);
+    }
 
 private:
     peer_choice_t& choice_;
     const char* const own_key_;
     settings_map_t own_;
     std::optional<setting_t<T>> common_;
+    T last_common_{};
     std::optional<T> chosen_;
 };
 

@@ -52,6 +52,16 @@ struct route_t : packet_class_t<route_t, 16, 0> {
     void fields(record_io_t& io) override { io.boolean(is_direct, is_near).string(cipher, fingerprint); }
 };
 
+// Whether the line takes nothing more. The backend lets the screen wait meanwhile. The frontend hears of it
+// when the other computer has been silent for seconds, and tells its user.
+struct line_full_t : packet_class_t<line_full_t, 5, 0> {
+    bool is_full = false;
+
+    line_full_t() = default;
+    explicit line_full_t(bool its_state) : is_full(its_state) {}
+    void fields(record_io_t& io) override { io.boolean(is_full); }
+};
+
 // --- The service to the frontend.
 
 // The other computer is there. Whether it lets the user in shows later.
@@ -195,16 +205,7 @@ struct admission_t : packet_class_t<admission_t, 13, 0> {
     void fields(record_io_t& io) override { io.u8(way).u32(channel_mask).record(profile); }
 };
 
-// Whether the screen shall wait: the line has no room for more of it.
-struct line_full_t : packet_class_t<line_full_t, 5, 0> {
-    bool is_full = false;
-
-    line_full_t() = default;
-    explicit line_full_t(bool its_state) : is_full(its_state) {}
-    void fields(record_io_t& io) override { io.boolean(is_full); }
-};
-
-// How much the line carries, each second, for the quality of the picture.
+// How much the line carries, whenever that has changed, for the quality of the picture.
 struct line_rate_t : packet_class_t<line_rate_t, 17, 0> {
     uint32_t kilobytes_per_second = 0; // as last measured; 0 when it never was
 

@@ -34,8 +34,10 @@ public:
     //
     // The backend of a login session serves all sessions there. Where none runs it is started.
     virtual ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) = 0;
-    // A new window that takes over a session whose sides are switched: a frontend with `--accept`.
-    virtual ref_ptr<ipc_port_t> open_window(const login_session_t& screen, fiber::deadline_t deadline) = 0;
+    // A new window that takes over a session whose sides are switched: a frontend with `--accept`. Unless the
+    // user there has asked for it, it leaves him the keyboard.
+    virtual ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
+                                            fiber::deadline_t deadline) = 0;
 
     // Has this computer restarted. The report tells whether it will, and comes on any thread.
     virtual void restart_computer(callable_t<void(bool)> report) = 0;

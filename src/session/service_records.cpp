@@ -22,7 +22,7 @@ void managed_values_t::apply(config_store_t& store) const {
 }
 
 void blocked_devices_t::fields(record_io_t& io) {
-    io.list(devices);
+    io.list(devices).boolean(is_dark);
 }
 
 } // namespace ipc

@@ -67,10 +67,16 @@ struct describe_machine_t : packet_class_t<describe_machine_t, 19, 0> {
     void fields(record_io_t& io) override { io.record(machine); }
 };
 
-// A backend has switched off these devices of the local user, by their XInput numbers. When it crashes, the
-// service has that undone.
+// What viewers take from the local user, told by a backend before each change. When it crashes, the service
+// has that undone. It is also the backend's sign of life, and comes again at least each `sign_ms`, or
+// `rest_sign_ms` while nothing is taken: one that hangs can't give anything back, and is killed.
 struct blocked_devices_t : packet_class_t<blocked_devices_t, 74, 0> {
-    array_t<uint32_t> devices;
+    static constexpr uint32_t sign_ms = 2000, rest_sign_ms = 10000;
+
+    array_t<uint32_t> devices; // that are switched off, by their XInput numbers
+    bool is_dark = false;
+
+    bool has_any() const { return is_dark || !devices.is_empty(); }
 
     void fields(record_io_t& io) override;
 };

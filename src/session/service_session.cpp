@@ -20,8 +20,9 @@ namespace {
 
 constexpr uint32_t first_record_ms = 15000;
 constexpr uint32_t welcome_ms = 60000;
-constexpr uint32_t farewell_ms = 5000; // for a process that reads slowly
-constexpr uint32_t report_ms = 60000;  // of a restart
+constexpr uint32_t farewell_ms = 5000;    // for a process that reads slowly
+constexpr uint32_t report_ms = 60000;     // of a restart
+constexpr uint32_t asked_back_ms = 10000; // later, the user has turned to something else
 
 // Of strangers, and of who isn't let in yet: a request brings a picture.
 constexpr uint32_t max_early_record = 256 << 10;
@@ -33,6 +34,11 @@ constexpr uint32_t max_excess = 1 << 20;
 constexpr uint32_t max_unread = 1 << 20; // by the process, before the other computer has to wait
 
 constexpr uint32_t screen_channel = 3; // the lowest one that the screen uses
+
+// Long enough for a line that only stumbles. The connection ends when it has been silent for half a minute.
+constexpr uint32_t most_silent_seconds = 4;
+// The same rate again is no news, but for a while: the first ones after a new route count for little.
+constexpr uint32_t rate_news_seconds = 5;
 
 } // namespace
 
@@ -282,7 +288,15 @@ void service_session_t::on_second() {
     if (side_ == host) {
         local::line_rate_t rate;
         rate.kilobytes_per_second = static_cast<uint32_t>(peer_->window().throughput());
-        tell_local(rate);
+        if (std::exchange(line_rate_, rate.kilobytes_per_second) != rate.kilobytes_per_second)
+            rate_age_ = 0;
+        if (rate_age_++ < rate_news_seconds)
+            tell_local(rate);
+    } else {
+        silent_seconds_ = connection_->is_silent() ? silent_seconds_ + 1 : 0;
+        const bool is_silent = silent_seconds_ >= most_silent_seconds;
+        if (is_silent != std::exchange(is_line_full_, is_silent))
+            tell_local(local::line_full_t(is_silent));
     }
 }
 
@@ -307,6 +321,7 @@ void service_session_t::tell_local(const packet_t& record) {
 }
 
 void service_session_t::send_route() {
+    rate_age_ = 0;
     const vorlix::remote_t& remote = connection_->remote();
     local::route_t route;
     route.is_direct = remote.way == vorlix::remote_t::way_t::direct;
@@ -339,6 +354,8 @@ void service_session_t::on_command(const local::command_t& command) {
     };
     if (side_ == viewer && command.kind == kind_t::switch_sides)
         return begin_switch();
+    if (side_ == host && command.kind == kind_t::switch_back)
+        asked_back_.emplace(asked_back_ms);
     for (const auto& entry : passed_on) {
         if (entry.side == side_ && entry.command == command.kind)
             tell_peer(entry.notice, command.user, command.password_or_domain);

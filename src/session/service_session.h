@@ -79,7 +79,8 @@ private:
     static void add_classes(source_t from, prot_registry_t& records);
     static bool is_for_services(std::span<const uint8_t> record); // of the family `peer`
 
-    FIBER_MSG(process_msg_t, (ref_ptr<ipc_port_t>, link), (uint32_t, login_session), (result_t, why_none));
+    FIBER_MSG(process_msg_t, (ref_ptr<ipc_port_t>, link), (uint32_t, login_session), (uint32_t, deaths),
+              (result_t, why_none));
     FIBER_MSG(restart_msg_t, (bool, will_restart));
 
     // Its life
@@ -157,7 +158,7 @@ private:
     void stop_asking();
     void trace(connection_trace_kind kind) const;
     void open_backend();
-    ref_ptr<process_msg_t> find_backend(uint32_t avoided_session) const;
+    ref_ptr<process_msg_t> find_backend(uint32_t login_session, uint32_t deaths) const;
     void on_process(const process_msg_t& opened);
     void introduce();
     void send_admission();
@@ -189,20 +190,24 @@ private:
     std::array<peer::feature_state_t, 32> features_; // by the codes of peer::permission_t
     bool is_switching_ = false;                      // the viewer waits for the host to become one
     bool was_host_ = false;                          // before the sides were switched
+    std::optional<fiber::deadline_t> asked_back_;    // the host's user, who expects a window until then
 
     // What the process here sends while the line is full.
     uint32_t excess_ = 0;
     bool is_held_ = false;
-    bool is_line_full_ = false; // as the backend knows it
+    bool is_line_full_ = false; // as the process here knows it
     fiber::timer_t second_;
 
     // The viewer's
     peer::version_record_t host_program_;
+    uint32_t silent_seconds_ = 0; // of the line, without a pause
 
     // The host's
     local::visitor_t visitor_;
     callers_t::key_t caller_{vorlix::remote_t()};
     std::optional<host_login_t> login_;
+    uint32_t line_rate_ = 0; // in kilobytes a second, as last measured
+    uint32_t rate_age_ = 0;  // in seconds
     uint32_t question_flags_ = 0;
     uint32_t answers_ = 0;
     bool has_failed_ = false;

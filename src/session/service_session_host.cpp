@@ -21,8 +21,6 @@ constexpr uint32_t latest_news_ms = 5000; // so late a login manager tells that 
 constexpr uint32_t look_ms = 250;
 constexpr uint32_t most_deaths = 2;
 
-constexpr uint32_t no_session = UINT32_MAX;
-
 } // namespace
 
 // Who asks
@@ -195,30 +193,33 @@ void service_session_t::on_permissions(const local::permissions_t& permissions) 
 }
 
 void service_session_t::open_backend() {
-    const uint32_t avoided = deaths_ >= most_deaths ? login_session_ : no_session;
-    opener_ = fiber::fiber_spawn([this, avoided] { fiber_->post(find_backend(avoided)); });
+    opener_ = fiber::fiber_spawn([this] { fiber_->post(find_backend(login_session_, deaths_)); });
 }
 
-// On a fiber of its own, so that this one goes on. Where a backend can't start, its login session may just be
-// ending, and another one follows.
-ref_ptr<service_session_t::process_msg_t> service_session_t::find_backend(uint32_t avoided) const {
+// On a fiber of its own, so that this one goes on. Where backends die, or can't even start, their login
+// session may just be ending, and another one follows.
+ref_ptr<service_session_t::process_msg_t> service_session_t::find_backend(uint32_t login_session,
+                                                                          uint32_t deaths) const {
     const fiber::deadline_t patience(nobody_ms);
     const uint32_t unrest_ms = has_login_manager() ? latest_news_ms : 1;
     fiber::deadline_t unrest(unrest_ms);
     for (;;) {
         const auto screen = active_login_session();
-        if (screen && screen->number != avoided) {
+        if (screen && std::exchange(login_session, screen->number) != screen->number)
+            deaths = 0;
+        if (screen && deaths < most_deaths) {
             if (!screen->is_x11)
-                return make_ref<process_msg_t>(nullptr, screen->number, display_server_not_supported);
+                return make_ref<process_msg_t>(nullptr, login_session, deaths, display_server_not_supported);
             if (auto link = process_.open_backend(*screen, process_.patience_ms()))
-                return make_ref<process_msg_t>(std::move(link), screen->number, tramix_ipc_error);
-            avoided = screen->number;
+                return make_ref<process_msg_t>(std::move(link), login_session, deaths, tramix_ipc_error);
+            ++deaths;
             unrest = unrest_ms;
         }
-        if ((screen ? unrest : patience).left() == 0 || !fiber::fiber_sleep(look_ms))
+        const bool is_over = screen ? deaths >= most_deaths && unrest.left() == 0 : patience.left() == 0;
+        if (is_over || !fiber::fiber_sleep(look_ms))
             break;
     }
-    return make_ref<process_msg_t>(nullptr, avoided, tramix_ipc_error);
+    return make_ref<process_msg_t>(nullptr, login_session, deaths, tramix_ipc_error);
 }
 
 void service_session_t::on_process(const process_msg_t& opened) {
@@ -230,8 +231,8 @@ void service_session_t::on_process(const process_msg_t& opened) {
         send_route();
         return send_request();
     }
-    if (opened.login_session != std::exchange(login_session_, opened.login_session))
-        deaths_ = 0;
+    login_session_ = opened.login_session;
+    deaths_ = opened.deaths;
     if (visitor_.is_asked &&
         interactive_access(process_.settings(), process_.processes(), active_login_session()) ==
             interactive_access_t::refused) {
@@ -378,9 +379,13 @@ void service_session_t::become_viewer() {
     side_ = viewer;
     count_as(&callers_.viewed);
     set_state(connecting);
-    opener_ = fiber::fiber_spawn([this, screen] {
-        fiber_->post(make_ref<process_msg_t>(
-            process_.open_window(*screen, process_.patience_ms()), screen->number, tramix_ipc_error));
+    const bool is_asked_for = asked_back_ && asked_back_->left() > 0;
+    opener_ = fiber::fiber_spawn([this, screen, is_asked_for] {
+        fiber_->post(
+            make_ref<process_msg_t>(process_.open_window(*screen, is_asked_for, process_.patience_ms()),
+                                    screen->number,
+                                    0,
+                                    tramix_ipc_error));
     });
 }
 

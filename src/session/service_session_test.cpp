@@ -344,6 +344,27 @@ TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
     });
 }
 
+TEST(service_session, begins_with_the_second_backend_but_with_no_third) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        bob.dead_backends = 1;
+        auto frontend = alice.call(bob);
+        type_password(*frontend, "secret");
+        auto backend = bob.next_process();
+        ASSERT_TRUE(backend);
+        EXPECT_TRUE(begin(*frontend, *backend));
+        backend = nullptr;
+        EXPECT_EQ(frontend->result(), "tramix_ipc_error");
+
+        bob.dead_backends = 2;
+        frontend = alice.call(bob);
+        type_password(*frontend, "secret");
+        EXPECT_EQ(frontend->result(), "tramix_ipc_error");
+        EXPECT_EQ(bob.dead_backends, 0u);
+    });
+}
+
 // Who sits at the screen, until the end of a test.
 class test_screen_t {
 public:
@@ -400,6 +421,7 @@ TEST(service_session, switches_its_sides_and_back) {
         session.frontend->send(local::command_t(kind_t::switch_sides));
         EXPECT_EQ(session.backend->result(), "tramix_switched_sides");
         session.backend = bob.next_process();
+        EXPECT_FALSE(bob.is_window_asked_for);
         EXPECT_EQ(session.frontend->result(), "tramix_switched_sides");
         session.frontend = alice.next_process();
         EXPECT_FALSE(session.frontend->receive<local::visitor_t>()->is_asked);
@@ -415,6 +437,7 @@ TEST(service_session, switches_its_sides_and_back) {
         EXPECT_EQ(event->event, session_event_t::switch_back);
         session.backend->send(local::command_t(kind_t::switch_sides));
         session.frontend = alice.next_process();
+        EXPECT_TRUE(alice.is_window_asked_for);
         session.backend = bob.next_process();
         admission = begin(*session.frontend, *session.backend);
         ASSERT_TRUE(admission);

@@ -26,6 +26,12 @@ bool is_way_in(const local::login_question_t& question) { // for who doesn't kno
     return question.flags & peer::login_question_t::user_may_accept;
 }
 
+bool lasts(session_notice_t notice) { // until the other computer tells how it goes on
+    using enum session_notice_t;
+    return notice == cannot_capture || notice == display_restarts || notice == waits_for_consent ||
+           notice == no_screen;
+}
+
 } // namespace
 
 typed_address_t::typed_address_t(char_view_t typed) {
@@ -197,7 +203,10 @@ void session_t::finish(const link_t* from, result_t result) {
     close_link();
     if (result == tramix_auth_failed)
         login_.refuse();
-    ui_.post([this] { input_.set_allowed(false); });
+    ui_.post([this] {
+        has_begun_ = false;
+        input_.set_allowed(false);
+    });
 
     if (result == tramix_restarting)
         back_until_ms_ = monotonic_ms() + restart_patience_ms;
@@ -228,6 +237,7 @@ void session_t::set_state(connection_state_t state, result_t reason) {
     if (start_ms_ && (state == connecting || state == waiting_for_user))
         return;
     state_ = state;
+    cover_ = cover_t::nothing;
     tell_window([state, reason](session_window_t& window) {
         if (state == closed && reason == tramix_switched_sides)
             window.close();
@@ -270,6 +280,8 @@ void session_t::add_handlers(link_t& link) {
     service.add_handler(
         record_handler<local::session_start_t>([this](const auto& start) { on_start(*start); }));
     service.add_handler(record_handler<local::event_t>([this](const auto& event) { on_event(*event); }));
+    service.add_handler(
+        record_handler<local::line_full_t>([this](const auto& line) { on_line(line->is_full); }));
 }
 
 void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
@@ -344,6 +356,7 @@ void session_t::on_start(const local::session_start_t& start) {
         start_ms_ = monotonic_ms();
         is_coming_back_ = false;
         permissions_ = permission_map_t<peer::feature_state_t>();
+        permissions_[permission_id_t::restart].set_allowed(true); // unless the host says otherwise
         pictures_.clear();
     }
     renew_receiver();
@@ -356,6 +369,8 @@ void session_t::on_start(const local::session_start_t& start) {
 }
 
 void session_t::show_notice(session_notice_t notice) {
+    const std::lock_guard guard(mutex_); // the window hears of them in this order, as of states
+    cover_ = lasts(notice) ? cover_t::notice : cover_t::nothing;
     tell_window([notice](session_window_t& window) { window.show_session_event(notice); });
 }
 
@@ -410,6 +425,23 @@ void session_t::on_event(const local::event_t& record) {
     }
 }
 
+// The picture stands still, and nobody knows yet whether it goes on: a cable may only be loose.
+void session_t::on_line(bool is_silent) {
+    const std::lock_guard guard(mutex_);
+    if (is_silent && start_ms_ && cover_ == cover_t::nothing) {
+        cover_ = cover_t::silence;
+        tell_window([this](session_window_t& window) {
+            input_.release();
+            window.show_session_event(session_notice_t::display_restarts);
+        });
+    } else if (!is_silent && cover_ == cover_t::silence) {
+        cover_ = cover_t::nothing;
+        tell_window([state = state_](session_window_t& window) {
+            window.show_connection_state(state, result_success);
+        });
+    }
+}
+
 // --- What the host's backend says
 
 void session_t::add_peer_handlers(link_t& link) {
@@ -455,11 +487,13 @@ void session_t::add_peer_handlers(link_t& link) {
         const auto is_result_of = [&](session_command_t command) {
             return record->command == static_cast<uint8_t>(command);
         };
-        if (is_result_of(session_command_t::privacy) && record->status != peer::command_result_t::done)
+        if (is_result_of(session_command_t::privacy) && record->status != peer::command_result_t::done) {
+            ui_.post([this] { settings_.privacy.set(false); }); // or he would hear of it in each session
             show_notice(session_notice_t::privacy_failed);
-        else if (is_result_of(session_command_t::send_screen) &&
-                 record->status == peer::command_result_t::unsupported)
+        } else if (is_result_of(session_command_t::send_screen) &&
+                   record->status == peer::command_result_t::unsupported) {
             show_notice(session_notice_t::no_screen);
+        }
     }));
     peer.add_handler(record_handler<peer::input_trouble_t>(
         [this](const auto& record) { log_write_l5(log_, "the host's input has trouble %u", record->code); }));
@@ -548,6 +582,7 @@ void session_t::on_broken() {
 
 void session_t::begin(bool is_new) {
     if (is_new) {
+        has_begun_ = true;
         settings_.set_peer(peer_identity().id);
         input_.set_dump(surroundings_.settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
@@ -558,17 +593,20 @@ void session_t::begin(bool is_new) {
     there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
     quality_.reset();
     send(session_command_t::send_screen, 1);
+    request_refresh();
     apply_settings();
 }
 
 // Compares what the user wants with what the host has been asked for, whatever has changed.
 void session_t::apply_settings() {
-    if (!is_live())
+    if (!has_begun_ || !is_live())
         return window_.update_status();
     const auto input = permission_state(permission_id_t::input);
     input_.set_peer(peer_capabilities(), use_unicode_keys());
     input_.set_allowed(input.is_allowed() && input.is_enabled());
 
+    settings_.show_remote_cursor.follow_common();
+    settings_.move_size_help.follow_common();
     set_there(session_command_t::show_pointer, static_cast<int32_t>(settings_.show_remote_cursor.get()));
     set_there(session_command_t::move_size_help, settings_.move_size_help.get());
     apply_quality();
@@ -577,7 +615,7 @@ void session_t::apply_settings() {
     const auto set_feature = [this](permission_id_t permission, bool on) {
         const auto state = permission_state(permission);
         const session_command_t command = feature_of(permission).command;
-        if (!state.is_allowed())
+        if (!state.is_allowed() || !state.is_supported())
             return;
         there_.try_emplace(command, state.is_enabled()); // what it was like at first
         set_there(command, on);

@@ -155,6 +155,7 @@ private:
     void renew_receiver();
     void on_start(const local::session_start_t& start);
     void on_event(const local::event_t& event);
+    void on_line(bool is_silent);
     void on_permission(const peer::permission_t& record);
     void on_monitors(const peer::monitors_t& monitors) override;
     void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
@@ -197,6 +198,8 @@ private:
     std::shared_ptr<link_t> link_;
     connection_state_t state_ = connection_state_t::connecting;
     bool is_coming_back_ = false; // the other computer restarts
+    // What stands in front of the screen until the next state.
+    enum class cover_t { nothing, notice, silence } cover_ = cover_t::nothing;
     local::person_t host_;
     peer::version_record_t program_;
     ref_ptr<local::route_t> route_;
@@ -219,6 +222,7 @@ private:
     posix_timer_t next_attempt_;
 
     // Only for the windows' thread
+    bool has_begun_ = false; // the settings are those for the other computer
     peer_settings_t settings_;
     setting_t<uint32_t> lock_always_;
     view_input_t input_;

@@ -20,7 +20,7 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, callable_t<void(con
               this->tell_service();
           },
           may_be_dark),
-      tell_service_(std::move(tell_service)), settings_port_(x11),
+      tell_service_(std::move(tell_service)), x11_port_(x11),
       uses_damage_(settings, layer_id_t::none, "kl.image.use_xdamage", posted_apply()),
       widens_damage_(settings, layer_id_t::none, "kl.image.use_xdamage_hack", posted_apply()),
       overrides_keyboard_(settings, layer_id_t::none, "kl.security.override_local_keyboard", posted_apply()),
@@ -32,21 +32,25 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, callable_t<void(con
         log_write_l4(log_, "no pictures of the screen: %S", error.message());
     }
     apply_settings();
-    settings_port_.open();
+    x11_port_.open();
 }
 
 shared_desktop_t::~shared_desktop_t() {
-    settings_port_.close();
+    x11_port_.close();
 }
 
 callable_t<void()> shared_desktop_t::posted_apply() {
-    return [this] { settings_port_.post({this, &shared_desktop_t::apply_settings}); };
+    return [this] { x11_port_.post({this, &shared_desktop_t::apply_settings}); };
 }
 
 void shared_desktop_t::apply_settings() {
     if (capture_)
         capture_->set_damage_use(uses_damage_.get(), widens_damage_.get());
     local_input.set_overrides(overrides_keyboard_.get(), overrides_mouse_.get());
+}
+
+void shared_desktop_t::repeat_taken() {
+    x11_port_.post({this, &shared_desktop_t::tell_service});
 }
 
 void shared_desktop_t::tell_service() {
@@ -74,8 +78,10 @@ void shared_desktop_t::add_viewer() {
 }
 
 void shared_desktop_t::remove_viewer() {
-    if (--viewers_ == 0)
+    if (--viewers_ == 0) {
         screensaver_.resume();
+        screen.restore_modes(); // the user may find his screen long before this process ends
+    }
 }
 
 } // namespace app

@@ -23,7 +23,7 @@ namespace app {
 // x11_exception_t without one.
 class shared_desktop_t {
 public:
-    // What a viewer has taken from the local user. The service hears of it first, on "x11", so that it can
+    // What viewers have taken from the local user. The service hears of it first, on "x11", so that it can
     // give it back when this process is killed.
     struct taken_t {
         std::vector<uint32_t> devices; // by their XInput numbers
@@ -52,6 +52,8 @@ public:
         return capture_ ? capture_->create_consumer(name, std::move(notify)) : nullptr;
     }
 
+    void repeat_taken(); // to the service
+
     // What follows is for the control thread.
     void add_viewer(); // the screen saver stays away while there is one
     void remove_viewer();
@@ -69,7 +71,7 @@ private:
     screensaver_inhibitor_t screensaver_{x11};
     uint32_t viewers_ = 0;
 
-    msg_port_t settings_port_;
+    msg_port_t x11_port_;
     setting_t<bool> uses_damage_, widens_damage_, overrides_keyboard_, overrides_mouse_;
 };
 

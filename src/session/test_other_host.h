@@ -53,6 +53,9 @@ public:
         note<peer::key_t>(line_->peer, [](const peer::key_t& record) {
             return (record.flags & peer::key_t::release ? "-key " : "key ") + std::to_string(record.key);
         });
+        note<peer::pointer_t>(line_->peer, [](const peer::pointer_t& record) {
+            return "wheel " + std::to_string(record.wheel);
+        });
         note<peer::ctrl_alt_del_t>(line_->peer,
                                    [](const peer::ctrl_alt_del_t&) { return std::string("ctrl-alt-del"); });
         note<peer::command_t>(line_->peer, [](const peer::command_t& record) {

@@ -115,9 +115,11 @@ public:
     dispatcher_t& disk() override { return node_.computer.disk; }
     dispatcher_t& workers() override { return pool_.workers(); }
     ref_ptr<ipc_port_t> open_backend(const login_session_t& /*screen*/, fiber::deadline_t) override {
-        return open();
+        return dead_backends > 0 && dead_backends-- ? nullptr : open();
     }
-    ref_ptr<ipc_port_t> open_window(const login_session_t& /*screen*/, fiber::deadline_t) override {
+    ref_ptr<ipc_port_t> open_window(const login_session_t& /*screen*/, bool is_asked_for,
+                                    fiber::deadline_t) override {
+        is_window_asked_for = is_asked_for;
         return open();
     }
     void restart_computer(callable_t<void(bool)> report) override {
@@ -130,8 +132,10 @@ public:
     vorlix::endpoint_t address() const { return node_.address(); }
     uint32_t patience_ms() const override { return patience; }
     uint32_t patience = service_process_t::patience_ms();
-    int32_t backend_pid = 0; // of those that are started
+    int32_t backend_pid = 0;    // of those that are started
+    uint32_t dead_backends = 0; // so many of the next ones die before they have said a word
     bool can_restart = true;
+    bool is_window_asked_for = false;                    // the newest one
     callable_t<void(callable_t<void(bool)>)> on_restart; // in place of the answer
 
 private:

@@ -16,7 +16,7 @@ namespace app {
 struct view_pointer_event_t {
     point_t place;        // in the picture
     uint32_t buttons = 0; // peer::pointer_t::buttons_t that go down or up with it
-    int16_t wheel = 0;    // steps; above 0 is up
+    int16_t wheel = 0;    // 300 for a step; above 0 is up
 };
 
 // The viewer's keyboard and pointer: makes one numbered row of records of what he does, and knows what he

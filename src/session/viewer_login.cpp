@@ -14,6 +14,7 @@ viewer_login_t::viewer_login_t(config_store_t& settings, string_t password)
 void viewer_login_t::begin() {
     tried_.reset();
     has_tried_remembered_ = false;
+    has_tried_password_ = has_restart_token(); // which also brings back what he was granted
 }
 
 viewer_login_t::answer_t viewer_login_t::answer(const ref_ptr<local::login_question_t>& question) {
@@ -21,8 +22,8 @@ viewer_login_t::answer_t viewer_login_t::answer(const ref_ptr<local::login_quest
     question_ = question;
     host_ = blob_to_hex(question->host_fingerprint);
     const bool has_passwords = !question->salts.is_empty();
-    if (const string_t password = std::exchange(password_, {}); has_passwords && !password.is_empty())
-        return answer(password, false);
+    if (has_passwords && !password_.is_empty() && !std::exchange(has_tried_password_, true))
+        return answer(password_, false);
     if (const auto token = restart_tokens_.get(host_))
         return prove(login_kind_t::restart, blob_from_hex(*token));
     if (const auto token = remembered_.get(host_);
@@ -51,7 +52,9 @@ viewer_login_t::answer_t viewer_login_t::answer(const string_t& password, bool r
 
 void viewer_login_t::refuse() {
     const auto tried = std::exchange(tried_, {});
-    if (tried == login_kind_t::restart)
+    if (tried == login_kind_t::password)
+        password_ = {};
+    else if (tried == login_kind_t::restart)
         restart_tokens_.remove(host_);
     else if (tried == login_kind_t::remembered)
         remembered_.remove(host_);

@@ -10,12 +10,13 @@
 
 namespace app {
 
-// Answers the host's login questions for the user as long as there is something to try, each once:
+// Answers the host's login questions for the user as long as there is something to try, once in each
+// connection:
 //
-//   the token of a restart, the password of the call, the remembered login      > then his dialog
+//   the password of the call, the token of a restart, the remembered login      > then his dialog
 //
-// Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. One
-// that is refused is deleted. A password never leaves this process: only proofs do, each for one question.
+// Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. What is
+// refused is forgotten. A password never leaves this process: only proofs do, each for one question.
 //
 // It belongs to one thread; a proof may take it some 100 ms.
 class viewer_login_t {
@@ -41,10 +42,11 @@ private:
 
     settings_map_t remembered_;
     settings_map_t restart_tokens_;
-    string_t password_; // of the call, until it has been tried
+    string_t password_; // of the call
     ref_ptr<local::login_question_t> question_;
     string_t host_;                           // its fingerprint
     std::optional<peer::login_kind_t> tried_; // with the last answer
+    bool has_tried_password_ = false;         // that of the call
     bool has_tried_remembered_ = false;
     std::optional<peer::password_digests_t> digests_; // of the password that was tried last
 };

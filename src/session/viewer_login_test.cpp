@@ -103,6 +103,25 @@ TEST_F(viewer_login, keeps_what_is_good_and_forgets_what_is_refused) {
     EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
 }
 
+TEST_F(viewer_login, has_the_password_of_the_call_until_it_is_refused) {
+    host_t host("right"), changed("new");
+    viewer_login_t login(store_, "right");
+    for (int session = 0; session < 2; ++session) { // the line breaks, and he tries again
+        login.begin();
+        EXPECT_EQ(host.judge(login.answer(host.ask())), "password");
+        login.accept();
+    }
+    host.give(login, login_kind_t::restart);
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "restart");
+    login.accept();
+    login.begin();
+    EXPECT_EQ(changed.judge(login.answer(changed.ask())), "wrong password");
+    login.refuse();
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
+}
+
 TEST_F(viewer_login, shows_a_token_to_its_own_host_only) {
     host_t host("right"), other("right");
     viewer_login_t login(store_, "");

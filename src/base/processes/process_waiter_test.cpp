@@ -49,7 +49,7 @@ TEST(process_waiter, has_its_handler_run_once_when_the_process_ends) {
 
     pool.call_wait([&] { service.stop(); });
     waiter.reset();
-    EXPECT_EQ(threads_named("proc"), 0);
+    EXPECT_TRUE(eventually([] { return threads_named("proc") == 0; }));
 }
 
 TEST(process_waiter, can_be_aimed_at_another_process) {
@@ -68,7 +68,7 @@ TEST(process_waiter, can_be_aimed_at_another_process) {
     end(second);
     EXPECT_EQ(waiter.wait_for(20), wait_result_t::timed_out);
     same.set_process({});
-    EXPECT_EQ(threads_named("proc"), 0);
+    EXPECT_TRUE(eventually([] { return threads_named("proc") == 0; }));
 }
 
 } // namespace

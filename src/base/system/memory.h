@@ -6,4 +6,7 @@ namespace base {
 // system and is asked for again, which costs more than sending them.
 void keep_freed_memory();
 
+// Gives it back after all, for who has just freed much at once. It takes some milliseconds.
+void return_freed_memory();
+
 } // namespace base

@@ -74,7 +74,8 @@ TEST(timer_service, ticks_while_it_is_armed) {
         EXPECT_EQ(++inside, 1); // one after the other, on whatever worker
         if (++ticks == 3)
             timer.set_rate(1000);
-        timer.arm(); // again
+        if (ticks < 20)
+            timer.arm(); // again
         if (ticks >= 5)
             sleep_ms(5); // longer than a period
         --inside;

@@ -87,9 +87,11 @@ TEST(timer_thread, signals_once_at_the_last_deadline_that_was_set) {
     EXPECT_EQ(timer.wait_for(20), wait_result_t::timed_out);
     timer.schedule(0);
     EXPECT_EQ(timer.wait(), wait_result_t::signalled);
+    const stopwatch_t until_cancelled;
     timer.schedule(20000);
     timer.cancel();
-    EXPECT_EQ(timer.wait_for(40), wait_result_t::timed_out);
+    const bool is_in_time = until_cancelled.elapsed() < 20000;
+    EXPECT_TRUE(timer.wait_for(40) == wait_result_t::timed_out || !is_in_time);
 }
 
 } // namespace

@@ -49,7 +49,7 @@ TEST(worker_pool, has_its_threads_while_it_runs) {
         EXPECT_THAT(order, testing::ElementsAre(1, 2, 3));
         EXPECT_THROW(pool.call_wait([] { throw invalid_state_exception_t(); }), invalid_state_exception_t);
         pool.stop();
-        EXPECT_EQ(threads_named("ctrl") + threads_named("wrk0"), 0);
+        EXPECT_TRUE(eventually([] { return threads_named("ctrl") + threads_named("wrk0") == 0; }));
         EXPECT_EQ(dropped, 0);
     }
 }

@@ -78,6 +78,7 @@ void caller_page_t::update() {
 }
 
 void caller_page_t::end(result_t reason) {
+    show_time(); // it stays
     update();
     if (!reason_) {
         reason_ = reason;
@@ -95,8 +96,9 @@ void caller_page_t::wait_for_quiet() {
 
 string_t caller_page_t::title() const {
     // Without the relay's word, only the line tells where somebody is.
-    const local::person_t& viewer = status_.viewer;
-    return viewer.is_verified || !status_.address.is_set() ? viewer.address : status_.address.host_text();
+    if (status_.viewer.is_verified)
+        return status_.viewer.address;
+    return status_.address.is_set() ? status_.address.host_text() : string_t("-");
 }
 
 void caller_page_t::show_person() {
@@ -136,8 +138,10 @@ void caller_page_t::show_state() {
     const state_t state = status_.state;
     const look_t& look = state == state_t::running ? running : state == state_t::closed ? closed : waiting;
     state_drawing_.set({look.drawing, 16, look.color});
-    state_text_.set_text(
-        string_format(runtime_format(tr(status_.viewer.is_verified ? look.verified : look.text)), title()));
+    const local::person_t& viewer = status_.viewer;
+    const bool has_alias = viewer.is_verified && title().find("@") != string_t::not_found;
+    state_text_.set_text(string_format(runtime_format(tr(viewer.is_verified ? look.verified : look.text)),
+                                       has_alias ? string_format("%S (%u)", title(), viewer.id) : title()));
     accept_.set_visible(state == state_t::asking);
     dismiss_.set_text(tr(look.button));
     switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);
@@ -149,11 +153,7 @@ void caller_page_t::show_state() {
                       : state == state_t::running ? string_t()
                       : is_for_files              ? tr("kl.accept.connecting.filetransfer")
                                                   : tr("kl.accept.connecting"));
-    if (state == state_t::running)
-        clock_.start(1000);
-    else
-        clock_.stop();
-    show_time();
+    run_clock();
 
     const bool has_line = state == state_t::running && !status_.cipher.is_empty();
     line_.set({status_.is_direct ? "line_direct" : "line_relayed", 16, has_line ? accept_green : faint});
@@ -169,24 +169,40 @@ void caller_page_t::show_state() {
 string_t caller_page_t::end_text() const {
     if (!reason_ || *reason_ == result_success)
         return {};
-    if (*reason_ == tramix_auth_failed || *reason_ == tramix_two_factor_auth_failed)
+    if (*reason_ == tramix_auth_failed || *reason_ == tramix_two_factor_auth_failed ||
+        *reason_ == tramix_retry_limit_reached)
         return tr("kl.accept.wrong_login"); // the other texts are for the caller
     const end_reason_t& end = find_end_reason(*reason_, own_trouble_t::none);
     return end.name ? tr(string_format("kl.dlg.closed.%s.message", end.name))
                     : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason_->to_string());
 }
 
+void caller_page_t::set_seen(bool on) {
+    is_seen_ = on;
+    run_clock();
+}
+
+void caller_page_t::run_clock() {
+    if (is_seen_ && status_.state == state_t::running)
+        clock_.start(1000);
+    else
+        clock_.stop();
+    show_time();
+}
+
 void caller_page_t::show_time() {
-    if (status_.state != state_t::running) // the last one stays
+    if (status_.state != state_t::running)
         return;
     const uint64_t seconds = (monotonic_ms() - status_.start_ms) / 1000;
     time_.set_text(string_format("%02u:%02u:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60));
 }
 
 void caller_page_t::show_profiles() {
+    const string_t current =
+        status_.is_profile_changed ? string_t(profile_custom_permissions) : status_.profile.name;
     string_array_t names = status_.profile_names;
-    if (!names.contains(status_.profile.name))
-        names.insert(0, status_.profile.name);
+    if (!names.contains(current))
+        names.insert(0, current);
     if (names != profiles_) {
         profiles_ = names;
         string_array_t texts;
@@ -195,7 +211,7 @@ void caller_page_t::show_profiles() {
         profile_.set_texts(texts);
     }
     for (uint32_t index = 0; index < names.count(); ++index) {
-        if (names.at(index) == status_.profile.name)
+        if (names.at(index) == current)
             profile_.choose(index);
     }
     profile_.set_enabled(status_.profile.can_switch());

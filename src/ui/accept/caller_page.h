@@ -25,6 +25,7 @@ public:
     void begin(accept_session_t& session); // also when he calls again
     void update();
     void end(result_t reason); // the session goes when this returns
+    void set_seen(bool on);    // its clock stands still while the window is an icon
 
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
@@ -37,6 +38,7 @@ private:
     void show_person();
     void show_state();
     void show_profiles();
+    void run_clock();
     void show_time();
     string_t end_text() const;
     void wait_for_quiet(); // when the buttons change by themselves
@@ -48,6 +50,7 @@ private:
     const owner_t owner_;
     accept_session_t* session_ = nullptr;
     accept_status_t status_;
+    bool is_seen_ = true;
     std::optional<result_t> reason_; // of its end, unless the user has ended it himself
     string_array_t profiles_;        // as the choice lists them
 
@@ -65,7 +68,7 @@ private:
     button_t dismiss_;
 
     image_t state_drawing_;
-    label_t state_text_{"", {.is_cut = true}};
+    label_t state_text_{"", {.wraps = true}}; // its end says whether the relay knows him
     image_t line_;
     image_t cipher_;
     column_t content_{{.spacing = 8, .border = 12, .panel = {.background = white}}};

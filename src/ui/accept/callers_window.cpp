@@ -43,6 +43,10 @@ callers_window_t::callers_window_t(backend_t backend)
       window_({.title = backend_.settings.read("kl.ui.window_title").value_or(config_value_t()).text}, all_) {
     title_.set_visible(backend_.has_own_title);
     window_.on_close({this, &callers_window_t::ask_close});
+    window_.on_seen([this](bool is_seen) {
+        for (const auto& page : pages_)
+            page->set_seen(is_seen);
+    });
 }
 
 caller_page_t* callers_window_t::find(const accept_session_t& session) const {
@@ -95,6 +99,8 @@ void callers_window_t::remove_session(accept_session_t& session, result_t reason
     if (!page)
         return;
     page->end(reason);
+    if (reason == tramix_switched_sides) // he is seen now: that goes on in a window of its own
+        return close_page(*page);
     window_.ask_for_attention(); // it is an icon since he was let in
 }
 

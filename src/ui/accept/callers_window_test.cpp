@@ -18,7 +18,9 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
         const auto viewer = host.connect();
         viewer->ask();
         desktop.wait_for("Alice");
+        desktop.wait_for("Default");
         desktop.click("Allow to take control");
+        desktop.wait_for("Custom Permissions");
         desktop.click("Accept");
         ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
         EXPECT_FALSE(acceptance(*viewer)->profile.has(input));
@@ -101,6 +103,27 @@ TEST_F(callers_window, has_room_for_who_calls_again_and_again) {
             desktop.wait_for("Close");
         }
         EXPECT_EQ(desktop.wait_for_window("Kelvane").width(), width);
+    });
+}
+
+// Nor does his name bring lines that look like the window's own, or push its buttons off the screen.
+TEST_F(callers_window, gives_a_name_one_line) {
+    use_windows([&](test_desktop_t& desktop) {
+        std::vector<int> heights;
+        for (const char* const name : {"Alice", "Alice\n(123456789)\r\nof your bank\n\n\n\n\n\n\n"}) {
+            const auto viewer = host.connect();
+            local::visitor_t visitor;
+            visitor.viewer.name = name;
+            visitor.channel_mask = 125;
+            visitor.is_asked = true;
+            viewer->tell_service_end(visitor);
+            desktop.wait_for("Accept");
+            heights.push_back(desktop.wait_for_window("Kelvane").height());
+            desktop.click("Dismiss");
+            desktop.click("Close");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("Close"); }));
+        }
+        EXPECT_EQ(heights.front(), heights.back());
     });
 }
 

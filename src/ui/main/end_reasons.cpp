@@ -26,6 +26,7 @@ constexpr end_reason_t reasons[] = {
     {tramix_auth_failed, "auth_failed", "warning"},
     {tramix_user_close, "user_close", "monitor_check"},
     {tramix_rejected, "rejected", "monitor_unplugged"},
+    {tramix_auto_disconnect, "auto_disconnect", "monitor_unplugged", true},
     {tramix_logon_disabled, "logon_disabled", "monitor_unplugged"},
     {tramix_no_logon_frontend, "no_logon_frontend", "monitor_unplugged"},
     {tramix_retry_limit_reached, "retry_limit_reached", "warning"},

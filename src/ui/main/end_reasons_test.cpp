@@ -33,6 +33,7 @@ TEST(end_reasons, have_words_for_what_goes_wrong) {
         {result_invalid_address, "Invalid Destination Address", "Invalid Destination Address"},
         {tramix_invalid_ver, "Outdated Kelvane Version", "Outdated Kelvane Version"},
         {tramix_acl_denied, "Logon disallowed.", "Logon disallowed."},
+        {vorlix_overload, "Session Limit reached", "Session Limit reached"},
         {tramix_user_close, "Session Closed", "Session Closed"},
     };
     for (const row_t& row : rows) {

@@ -42,16 +42,16 @@ first_page_t::first_page_t(application_t& application, callable_t<void()> call)
                    {.text = tr("kl.connect.share.email"),
                     .drawing = {"envelope"},
                     .chosen = {this, &first_page_t::invite}}}),
-      own_help_("", small), invitation_({.spacing = 5}), own_group_(),
-      address_({.font = "DejaVu Sans 12"}, call), connect_group_(), port_(application.surroundings().ui),
-      observer_(settings_, observed_keys(), [this] {
+      own_help_("", small), invitation_({.spacing = 5}), copied_(tr("kl.connect.share.email.copied"), small),
+      own_group_(), address_({.font = "DejaVu Sans 12"}, call), connect_group_(),
+      port_(application.surroundings().ui), observer_(settings_, observed_keys(), [this] {
           port_.post({this, &first_page_t::refresh});
       }) {
     const callable_t<void()> invite{this, &first_page_t::invite};
     const color_t own_color = color_of(settings_, "kl.ui.id_group.color");
     const color_t connect_color = color_of(settings_, "kl.ui.connect_group.color");
 
-    own_address_.on_menu([this] { share_menu_.show_at_pointer(); });
+    own_address_.on_menu([this] { share_menu_.show_for(own_address_); });
     invitation_.add(link_area(image({"envelope", 16}), invite), link(tr("kl.connect.share.email"), invite));
     own_group_.add(accented(own_color,
                             group_size,
@@ -59,20 +59,23 @@ first_page_t::first_page_t(application_t& application, callable_t<void()> call)
                                    title("kl.connect.share", own_color),
                                    own_address_,
                                    own_help_,
-                                   invitation_)));
-    connect_group_.add(accented(connect_color,
-                                group_size,
-                                column({.spacing = 8, .border = 10},
-                                       title("kl.connect.connect", connect_color),
-                                       label(tr("kl.connect.connect.help"), small),
-                                       address_,
-                                       row({}, filler(), button(tr("kl.connect.connect.btn"), call, [] {
-                                               button_style_t style = filled(accept_green);
-                                               style.size.width = 120;
-                                               return style;
-                                           }())))));
+                                   invitation_,
+                                   copied_)));
+    connect_group_.add(
+        accented(connect_color,
+                 group_size,
+                 column({.spacing = 8, .border = 10},
+                        title("kl.connect.connect", connect_color),
+                        label(tr("kl.connect.connect.help"), small),
+                        address_,
+                        row({},
+                            filler(),
+                            column({},
+                                   gap({120, 0}), // or more, for larger letters
+                                   button(tr("kl.connect.connect.btn"), call, filled(accept_green)))))));
     add(grow(
         scroll_area(aligned(0.5, 0.3, column({.spacing = 20, .border = 20}, own_group_, connect_group_)))));
+    copied_.set_visible(false);
     port_.open();
     refresh();
 }
@@ -90,8 +93,10 @@ void first_page_t::refresh() {
         return;
     own_ = now;
     own_address_.set_text(own_.address.is_empty() ? "-" : own_.address);
+    own_address_.set_tooltip(own_.other);
     own_help_.set_text(own_.help);
     invitation_.set_visible(!own_.address.is_empty());
+    copied_.set_visible(false);
 }
 
 void first_page_t::refresh_if_seen() {
@@ -110,8 +115,10 @@ void first_page_t::copy_invitation() {
 }
 
 void first_page_t::invite() {
-    if (!own_.address.is_empty())
-        invite_by_email(own_.address);
+    if (own_.address.is_empty() || invite_by_email(own_.address))
+        return;
+    copy_invitation();
+    copied_.set_visible(true);
 }
 
 } // namespace app

@@ -46,6 +46,7 @@ private:
     entry_t own_address_{{.is_read_only = true, .font = "DejaVu Sans 12"}};
     label_t own_help_;
     row_t invitation_;
+    label_t copied_; // says so, where no mail program starts
     column_t own_group_;
     entry_t address_;
     column_t connect_group_;

@@ -1,6 +1,6 @@
 #include "ui/main/main_window.h"
 
-#include "config/custom_build.h"
+#include "base/text/views.h"
 
 namespace app {
 
@@ -23,7 +23,7 @@ drawing_t network_drawing(const application_t& application) {
 
 } // namespace
 
-main_window_t::main_window_t(application_t& application)
+main_window_t::main_window_t(application_t& application, bool is_asked_for)
     : application_(application),
       may_connect_(application.surroundings().settings, layer_id_t::none, "kl.features.connect"),
       first_page_(application, {this, &main_window_t::call_typed}),
@@ -31,12 +31,6 @@ main_window_t::main_window_t(application_t& application)
                    {this, &main_window_t::call_typed}),
       connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
       window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
-    if (const auto icon = find_builtin_blob("custom_icon")) {
-        const picture_t picture =
-            decode_picture({reinterpret_cast<const uint8_t*>(icon->data()), icon->size()});
-        if (picture.is_set())
-            window_.set_icon(picture);
-    }
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
     bar_address_.add(status_);
     bar_address_.on_change([this] { take_address(bar_address_); });
@@ -53,7 +47,12 @@ main_window_t::main_window_t(application_t& application)
             first_page_.refresh();
     });
     refresh();
-    window_.show();
+    if (is_asked_for) {
+        window_.show();
+    } else {
+        window_.show_aside();
+        window_.ask_for_attention();
+    }
     first_page_.address().grab_focus();
 }
 
@@ -92,7 +91,7 @@ void main_window_t::call_typed() {
         return;
     if (!session_)
         return call({.address = address_, .password = {}});
-    if (address_ == called_)
+    if (view_trim(address_) == called_)
         return;
     if (!typed.endpoint.is_set()) // a new window could only say the same
         return bar_address_.set_frame_color(alert_red);
@@ -104,7 +103,7 @@ void main_window_t::call_typed() {
 
 void main_window_t::call(session_t::call_t call, bool ends_with_session) {
     ends_with_session_ = ends_with_session;
-    set_address(call.address);
+    set_address(view_trim(call.address));
     called_ = title_ = address_;
     session_.reset();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(call)));
@@ -155,6 +154,15 @@ void main_window_t::leave() {
         first_page_.address().grab_focus();
     else // whoever still writes to the other computer calls it by his next Return
         first_shield_.raise({&first_page_.address(), &entry_t::grab_focus});
+    if (when_free_)
+        when_free_();
+}
+
+void main_window_t::when_free(callable_t<void()> call) {
+    if (session_)
+        when_free_ = std::move(call);
+    else
+        call();
 }
 
 } // namespace app

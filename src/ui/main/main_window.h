@@ -14,12 +14,17 @@ namespace app {
 //   window.call({.address = "123456789"});
 class main_window_t final : public session_frame_t {
 public:
-    explicit main_window_t(application_t& application);
+    // One that nobody here has asked for leaves the keyboard to who writes elsewhere.
+    explicit main_window_t(application_t& application, bool is_asked_for = true);
     ~main_window_t();
 
     void call(session_t::call_t call, bool ends_with_session = false);
     void show_session(link_end_t link); // after the other computer has switched sides
     void refresh();                     // what application_t::network() says has changed
+    // Once there is no session, and its user has read why: now, or after the last one.
+    void when_free(callable_t<void()> call);
+    const string_t& called() const { return called_; } // the address of the last call
+    bool has_focus() const { return window_.has_focus(); }
 
 private:
     // For the session's page
@@ -45,6 +50,7 @@ private:
     string_t title_;   // of its tab
     bool is_full_screen_ = false;
     bool ends_with_session_ = false;
+    callable_t<void()> when_free_;
 
     first_page_t first_page_;
     shield_t first_shield_{first_page_};

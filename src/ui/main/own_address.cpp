@@ -21,12 +21,13 @@ string_t text_of(const config_store_t& settings, const char* key) {
     return value ? value->text : string_t();
 }
 
-string_t relay_address(const config_store_t& settings) {
-    const string_t alias = text_of(settings, "kl.vorlix.alias");
-    if (alias.find("@") != string_t::not_found && text_of(settings, "kl.ui.alias_or_id") != "true")
-        return alias;
+own_address_t relay_address(const config_store_t& settings) {
     const uint32_t id = settings.read_uint32("kl.vorlix.id").value_or(0);
-    return id ? format_thousands(id) : string_t();
+    const string_t alias = text_of(settings, "kl.vorlix.alias");
+    if (alias.find("@") == string_t::not_found || text_of(settings, "kl.ui.alias_or_id") == "true")
+        return {.address = id ? format_thousands(id) : string_t()};
+    return {.address = alias,
+            .other = id ? string_format(runtime_format(tr("kl.connect.id.tooltip")), id) : string_t()};
 }
 
 const char* relay_help(const vorlix::relay_status_t& relay) {
@@ -74,8 +75,11 @@ own_address_t find_own_address(application_t& application) {
     const ref_ptr<ipc::network_state_t> state = application.network();
     if (application.is_service_missing())
         return {{}, tr("kl.dlg.closed.no_service.message")};
-    if (names_relay(settings))
-        return {relay_address(settings), tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg")};
+    if (names_relay(settings)) {
+        own_address_t own = relay_address(settings);
+        own.help = tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg");
+        return own;
+    }
     if (!state)
         return {{}, tr("kl.dlg.connect.msg")};
     const ipv4_t own = own_network_address();

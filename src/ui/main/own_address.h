@@ -6,8 +6,9 @@ namespace app {
 
 // How others reach this computer, as the user reads it to them.
 struct own_address_t {
-    string_t address; // "" while there is none
-    string_t help;    // what it is good for, or why it isn't
+    string_t address = {}; // "" while there is none
+    string_t help = {};    // what it is good for, or why it isn't
+    string_t other = {};   // a tooltip with the ID, which leads here as well as an alias
 
     friend bool operator==(const own_address_t&, const own_address_t&) = default;
 };

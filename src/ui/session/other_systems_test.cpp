@@ -32,8 +32,13 @@ TEST_F(other_systems_windows, offer_what_the_host_announces) {
         choose("Keyboard settings", "Volume Up");
         EXPECT_TRUE(host.hears("key 119"));
         EXPECT_TRUE(host.hears("-key 119"));
+        desktop.move({500, 400});
+        desktop.run({"xdotool", "click", "4", "click", "5"});
+        EXPECT_TRUE(host.hears("wheel 300"));
+        EXPECT_TRUE(host.hears("wheel -300"));
 
         choose("Actions", "Request elevation");
+        EXPECT_TRUE(host.hears("wants 14")); // the view has lost the focus
         desktop.click("OK");
         EXPECT_TRUE(host.hears("command 3 /"));
         host.tell(session_event_t::elevation_denied);

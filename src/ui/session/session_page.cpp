@@ -13,6 +13,10 @@ namespace {
 constexpr int32_t edge = 2;
 constexpr int32_t below_header = 20;
 
+constexpr uint32_t away_ms = 2000; // who comes back sooner has only looked at something
+
+constexpr int wheel_step = 300; // some systems scroll by the value, and 1 would move nothing there
+
 constexpr color_t faint = {64, 64, 64, 80}; // as drawings of what is switched off
 
 // How much of a large picture lies to the left of the view, when the pointer is at `at` of `size` pixels:
@@ -217,7 +221,7 @@ bool session_page_t::on_button(const area_button_t& button) {
 bool session_page_t::on_wheel(const area_wheel_t& wheel) {
     if (wheel.steps.y == 0)
         return false;
-    send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y));
+    send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y * wheel_step));
     return true;
 }
 
@@ -234,9 +238,16 @@ void session_page_t::on_focus(bool has_it) {
     has_focus_ = has_it;
     view_.set_active(has_focus_ && !is_menu_open_);
     if (has_it)
-        return;
+        return away_.stop();
     grab_.release();
     session().release_input(); // whatever goes up now, this page doesn't hear of it
+    away_.start(away_ms);
+}
+
+// From now on he only watches what happens over there.
+void session_page_t::on_away() {
+    away_.stop();
+    session().request_refresh();
 }
 
 void session_page_t::on_menu(bool is_open) {

@@ -44,6 +44,7 @@ private:
     bool on_wheel(const area_wheel_t& wheel);
     bool on_key(const area_key_t& key);
     void on_focus(bool has_it);
+    void on_away();
     void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
     void pan(point_t to);
     void move_header(point_t pointer);
@@ -67,6 +68,7 @@ private:
     };
     setting_t<bool> may_accept_;
 
+    ui_timer_t away_{{this, &session_page_t::on_away}}; // since the focus has gone
     gl_area_t area_;
     view_port_t view_{area_};
     keyboard_grab_t grab_{area_};

@@ -1,5 +1,7 @@
 #include "ui/toolkit/button.h"
 
+#include <algorithm>
+
 #include "ui/toolkit/paint.h"
 
 namespace app {
@@ -7,9 +9,11 @@ namespace app {
 button_t::button_t(const string_t& text, const radio_group_t* group, const button_style_t& style)
     : toggle_t(keys_t::space_and_return, buttons_t::left, style.stays_down, group),
       label_(text, {.font = style.font, .is_bold = style.is_bold}) {
-    auto content = row({.spacing = 5}, gap({0, -1}), image_, label_, end_image_, gap({0, -1}));
+    const int32_t least = style.size.height - 2 * style.border; // or more, for larger letters
+    auto content =
+        row({.spacing = 5}, gap({0, std::max(least, -1)}), image_, label_, end_image_, gap({0, -1}));
     set_content(column({.border = style.border}, grow(aligned(style.align, 0.5, std::move(content)))));
-    set_size(style.size);
+    set_size({style.size.width, -1});
     set_text(text);
     set_style(style);
 }
@@ -61,6 +65,8 @@ void button_t::draw(cairo_t* to, extent_t size) {
                         : style_.fill);
     if (is_flat && is_enabled())
         frame(to, rect_t(size), is_focused() ? strong_blue : color_t::grey(200, 255), 2);
+    if (!style_.has_outline && is_focused())
+        frame(to, rect_t({3, 3}, {size.width - 6, size.height - 6}), is_on() ? white : style_.text, 1);
 }
 
 } // namespace app

@@ -2,12 +2,26 @@
 
 #include <gdk/gdkkeysyms.h>
 
+#include <algorithm>
 #include <cstring>
+#include <string>
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 
 namespace app {
+
+namespace {
+
+int line_height(GtkWidget* entry) {
+    PangoLayout* const line = gtk_widget_create_pango_layout(entry, "0");
+    int height = 0;
+    pango_layout_get_pixel_size(line, nullptr, &height);
+    g_object_unref(line);
+    return height;
+}
+
+} // namespace
 
 entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     : container_t(gtk_hbox_new(FALSE, 5)), entry_(gtk_entry_new()), hint_(style.hint),
@@ -26,8 +40,8 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     gtk_entry_set_has_frame(GTK_ENTRY(entry_), FALSE);
     gtk_entry_set_inner_border(GTK_ENTRY(entry_), nullptr);
     gtk_entry_set_visibility(GTK_ENTRY(entry_), !style.is_secret);
-    gtk_widget_set_size_request(entry_, 0, 21);
     set_font(entry_, style.font);
+    gtk_widget_set_size_request(entry_, 0, std::max(21, line_height(entry_) + 2));
     gtk_widget_show(entry_);
     gtk_box_pack_start(GTK_BOX(gtk()), entry_, TRUE, TRUE, 0);
     set_read_only(style.is_read_only);
@@ -41,6 +55,7 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_key_release>("key-release-event")
         .connect<&entry_t::on_focus_event>("focus-in-event")
         .connect<&entry_t::on_focus_event>("focus-out-event")
+        .connect<&entry_t::on_grab_focus>("grab-focus", true)
         .connect<&entry_t::on_text_expose>("expose-event", true)
         .connect<&entry_t::on_button_press>("button-press-event")
         .connect<&entry_t::on_popup_menu>("popup-menu");
@@ -90,10 +105,12 @@ void entry_t::set_read_only(bool on) {
 }
 
 void entry_t::on_insert(const char* text, int32_t size, int32_t* position) {
-    if (is_free_ || (!replace_ && !is_valid_))
+    std::string line(text, size < 0 ? std::strlen(text) : size);
+    const bool has_breaks = std::erase_if(line, [](char c) { return c == '\n' || c == '\r'; }) > 0;
+    if (is_free_ || (!replace_ && !is_valid_ && !has_breaks))
         return;
     g_signal_stop_emission_by_name(entry_, "insert-text");
-    string_t inserted = char_view_t(text, size < 0 ? std::strlen(text) : size);
+    string_t inserted = line;
     if (replace_)
         inserted = replace_(inserted);
     const string_t before = this->text();
@@ -159,6 +176,12 @@ bool entry_t::on_focus_event(GdkEventFocus* event) {
     if (focused)
         focused(event->in);
     return false;
+}
+
+// As GTK itself does it where there is a cursor. A click then takes it back.
+void entry_t::on_grab_focus() {
+    if (!gtk_editable_get_editable(GTK_EDITABLE(entry_)))
+        gtk_editable_select_region(GTK_EDITABLE(entry_), 0, -1);
 }
 
 bool entry_t::on_expose(GdkEventExpose* event) {

@@ -26,8 +26,9 @@ public:
     void set_text(const string_t& text); // whatever the two filters say
     void grab_focus() override;
 
-    // What the user types, pastes, deletes or clears passes these. The first may put something else in place
-    // of what is inserted; the second sees the text as it would be, and refuses it with false.
+    // What the user types, pastes, deletes or clears passes these, without line breaks. The first may put
+    // something else in place of what is inserted; the second sees the text as it would be, and refuses it
+    // with false.
     void replace_input(callable_t<string_t(const string_t& inserted)> replace) {
         replace_ = std::move(replace);
     }
@@ -55,6 +56,7 @@ private:
     bool on_key_release(GdkEventKey* event);
     bool on_focus_event(GdkEventFocus* event);
     bool on_expose(GdkEventExpose* event);
+    void on_grab_focus();
     bool on_text_expose(GdkEventExpose* event);
     bool on_button_press(GdkEventButton* event);
     bool on_popup_menu();

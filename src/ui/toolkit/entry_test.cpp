@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "ui/test_windows.h"
+#include "ui/toolkit/clipboard.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -54,6 +55,27 @@ TEST(entry, passes_what_the_user_does_through_its_filters) {
         EXPECT_TRUE(eventually([&] { return !desktop.shows("ébad"); }));
     });
     EXPECT_TRUE(entry.text().is_empty());
+}
+
+// As when a whole line is copied from a letter.
+TEST(entry, holds_one_line_whatever_is_pasted) {
+    gtk_thread_t& ui = test_windows().thread;
+    entry_t entry;
+    entry_t own({.is_read_only = true});
+    own.set_text("192.0.2.1");
+    window_t window({.title = "test", .size = {300, 150}}, column({.spacing = 20, .border = 20}, entry, own));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        ui.send([] { copy_text("\n192.0.2.2\r\n"); });
+        desktop.wait_for_window("test");
+        desktop.press("ctrl+v");
+        EXPECT_TRUE(eventually([&] { return desktop.shows("192.0.2.2"); }));
+
+        for (const char* key : {"Tab", "ctrl+c", "Tab", "ctrl+v"}) // one to be read is selected as a whole
+            desktop.press(key);
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("192.0.2.2"); }));
+    });
+    EXPECT_EQ(entry.text(), own.text());
 }
 
 TEST(entry, tells_keys_focus_and_changes) {

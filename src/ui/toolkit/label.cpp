@@ -28,8 +28,10 @@ label_t::label_t(const string_t& text, const text_style_t& style)
     : widget_t(gtk_label_new(text.c_str())), style_(style) {
     GtkLabel* const label = GTK_LABEL(gtk());
     gtk_misc_set_alignment(GTK_MISC(label), style.wraps ? 0 : style.align, style.wraps ? 0 : 0.5F);
-    if (style.is_cut)
+    if (style.is_cut) {
         gtk_label_set_ellipsize(label, PANGO_ELLIPSIZE_END);
+        gtk_label_set_single_line_mode(label, TRUE); // whatever another computer has put into it
+    }
     set_font(gtk(), style.font);
 
     PangoAttrList* const look = pango_attr_list_new();

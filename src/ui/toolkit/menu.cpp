@@ -142,7 +142,13 @@ void menu_t::show_under(const widget_t& anchor) {
     open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
 }
 
-void menu_t::show_at_pointer() {
+void menu_t::show_for(const widget_t& owner) {
+    GdkEvent* const event = gtk_get_current_event();
+    const bool is_key = event && event->type == GDK_KEY_PRESS;
+    if (event)
+        gdk_event_free(event);
+    if (is_key)
+        return show_under(owner);
     open_ = std::make_unique<open_t>(*this, std::nullopt);
 }
 

@@ -1,16 +1,30 @@
 #include "ui/toolkit/window.h"
 
+#include "config/custom_build.h"
 #include "ui/toolkit/gtk_signals.h"
 
 namespace app {
 
+namespace {
+
+picture_t window_icon(const drawing_t& usual) {
+    const auto custom = find_builtin_blob("custom_icon");
+    const picture_t picture =
+        custom ? decode_picture({reinterpret_cast<const uint8_t*>(custom->data()), custom->size()})
+               : picture_t();
+    return picture.is_set() ? picture : to_picture(usual);
+}
+
+} // namespace
+
 window_t::window_t(const window_style_t& style) : container_t(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
     GtkWindow* const window = GTK_WINDOW(gtk());
     gtk_window_set_decorated(window, style.has_border);
+    gtk_window_set_position(window, GTK_WIN_POS_CENTER); // where no window manager knows better
     gtk_window_set_default_size(window, style.size.width, style.size.height);
     set_title(style.title);
     if (style.icon)
-        set_icon(to_picture(style.icon));
+        gtk_window_set_icon(window, window_icon(style.icon).pixbuf());
     signals_t(this, window)
         .connect<&window_t::on_delete>("delete-event")
         .connect<&window_t::on_focus_event>("focus-in-event")
@@ -49,9 +63,6 @@ void window_t::minimize() {
 void window_t::set_title(const string_t& title) {
     gtk_window_set_title(GTK_WINDOW(gtk()), title.c_str());
 }
-void window_t::set_icon(const picture_t& picture) {
-    gtk_window_set_icon(GTK_WINDOW(gtk()), picture.pixbuf());
-}
 void window_t::move(point_t corner) {
     gtk_window_move(GTK_WINDOW(gtk()), corner.x, corner.y);
 }
@@ -66,6 +77,9 @@ void window_t::set_above(bool on) {
 }
 void window_t::ask_for_attention() {
     gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), TRUE);
+}
+bool window_t::has_focus() const {
+    return gtk_window_is_active(GTK_WINDOW(gtk()));
 }
 
 bool window_t::on_delete(GdkEvent* /*event*/) {
@@ -89,6 +103,9 @@ bool window_t::on_focus_event(GdkEventFocus* event) {
 bool window_t::on_state(GdkEventWindowState* event) {
     if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
         is_minimized_ = false; // the user has taken it back
+    const callable_t<void(bool)> seen = seen_;
+    if (seen)
+        seen(!(event->new_window_state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)));
     return false;
 }
 

@@ -6,9 +6,9 @@ namespace app {
 
 struct window_style_t {
     string_t title = {};
-    extent_t size = {-1, -1}; // at first; -1 stands for what the content needs
-    drawing_t icon = {"logo", 48};
-    bool has_border = true; // with the title and buttons of the window manager
+    extent_t size = {-1, -1};      // at first; -1 stands for what the content needs
+    drawing_t icon = {"logo", 48}; // unless a customised build brings its own
+    bool has_border = true;        // with the title and buttons of the window manager
 };
 
 // A window of its own. It begins hidden.
@@ -25,16 +25,17 @@ public:
     void hide() { set_visible(false); }
     void minimize();
     void set_title(const string_t& title);
-    void set_icon(const picture_t& picture);
     void move(point_t corner);
     void resize(extent_t size);
     void set_full_screen(bool on);
     void set_above(bool on);  // all other windows
     void ask_for_attention(); // until the user looks
+    bool has_focus() const;
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+    void on_seen(callable_t<void(bool is_seen)> seen) { seen_ = std::move(seen); } // else it is an icon
     void on_place(callable_t<void(const rect_t&)> placed) { placed_ = std::move(placed); } // moved or resized
 
 private:
@@ -47,6 +48,7 @@ private:
     bool is_minimized_ = false; // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
+    callable_t<void(bool)> seen_;
     callable_t<void(const rect_t&)> placed_;
 };
 

@@ -1,0 +1,58 @@
+#include "ui/main/test_main_window.h"
+
+namespace app {
+namespace {
+
+using first_page = main_window_test_t;
+
+TEST_F(first_page, tells_how_this_computer_is_reached) {
+    using enum vorlix::relay_state_t;
+    struct row_t {
+        vorlix::relay_state_t state;
+        result_t last_result;
+        const char* alias;
+        const char* shows_id; // kl.ui.alias_or_id
+        const char* address;
+        const char* help;
+    };
+    constexpr char reached[] = "Your device can be reached at this address.";
+    const row_t rows[] = {
+        {connecting, result_success, "", "false", "123 456 789", "Connection in progress. Please wait."},
+        {connected, result_success, "", "false", "123 456 789", reached},
+        {connected, result_success, "anna@kl", "false", "anna@kl", reached},
+        {connected, result_success, "anna@kl", "true", "123 456 789", reached},
+        {failed,
+         result_timeout,
+         "anna@kl",
+         "false",
+         "anna@kl",
+         "Kelvane is not connected to the server.\nPlease check your internet connection."},
+        {failed,
+         vorlix_invalid_ver,
+         "",
+         "false",
+         "123 456 789",
+         "This Kelvane version is outdated and no longer supported. Please install the latest version."},
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        settings.put(layer_id_t::system, "kl.vorlix.boot_addrs", "relay.example:443");
+        settings.put(layer_id_t::system, "kl.vorlix.id", "123456789");
+        for (const row_t& row : rows) {
+            settings.put(layer_id_t::system, "kl.vorlix.alias", row.alias);
+            settings.put(layer_id_t::system, "kl.ui.alias_or_id", row.shows_id);
+            const auto state = make_ref<ipc::network_state_t>();
+            state->port = 7070;
+            state->relay.state = row.state;
+            state->relay.last_result = row.last_result;
+            set_network(state);
+            EXPECT_TRUE(eventually([&] { return desktop.shows(row.address) && desktop.shows(row.help); }))
+                << row.address << ": " << row.help;
+            // Who can't say the alias on the phone finds the other address, too.
+            EXPECT_EQ(desktop.shows("Alternative Kelvane address: 123456789"),
+                      std::string(row.address) == "anna@kl");
+        }
+    });
+}
+
+} // namespace
+} // namespace app
