@@ -154,11 +154,18 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
 
     // A picture of it is kept, and the whole screen used for it.
     viewer.choose("Display settings", "Preserve details");
+    int left = 0;
     const auto host_pixels = [&] {
-        return host.desktop.run(
-            {"import", "-window", "root", "-crop", "1024x768+0+0", "-depth", "8", "rgb:-"});
+        const std::string place = "1024x768+" + std::to_string(left) + "+0";
+        return host.desktop.run({"import", "-window", "root", "-crop", place, "-depth", "8", "rgb:-"});
     };
     EXPECT_TRUE(eventually([&] { return saved_picture(viewer) == host_pixels(); }));
+    // He goes on seeing that monitor when it becomes the second, and the first again.
+    for (const char* const place : {"--left-of DUMMY0", "--right-of DUMMY0"}) {
+        host.desktop.set_monitor("DUMMY1", place);
+        left = place[2] == 'l' ? 800 : 0;
+        EXPECT_TRUE(eventually([&] { return saved_picture(viewer) == host_pixels(); })) << place;
+    }
     for (const bool is_full : {true, false}) {
         viewer.choose("Display settings", "Fullscreen mode");
         viewer.desktop.move({500, 400});

@@ -10,7 +10,7 @@ namespace app {
 
 namespace {
 
-constexpr uint64_t first_session_us = 60'000'000; // whoever had this process started may have gone
+constexpr uint64_t first_session_us = 30'000'000; // whoever had this process started may have gone
 
 } // namespace
 

@@ -239,6 +239,19 @@ bool picture_coder_t::has_more() const {
     });
 }
 
+uint64_t picture_coder_t::tidy(uint64_t now_ms) {
+    std::optional<uint64_t>& video_ms = state_->video_ms;
+    if (!video_ms)
+        return 0;
+    const uint64_t due_ms = *video_ms + encoders_kept_ms;
+    if (now_ms < due_ms)
+        return due_ms - now_ms;
+    video_ms = {};
+    std::fill(state_->vp8.begin(), state_->vp8.end(), nullptr);
+    return_freed_memory();
+    return 0;
+}
+
 picture_coder_t::statistics_t picture_coder_t::statistics() const {
     const auto saved = [&](uint64_t sent) {
         return state_->blocks == 0
@@ -306,11 +319,6 @@ std::vector<work_t> picture_coder_t::state_t::find_work(const news_t& news, uint
             continue;
         const bool is_whole = tile.is_stale || tile.is_due || !tile.is_still;
         works.push_back({index, mask.moved, is_whole ? static_cast<uint16_t>(~mask.moved) : mask.changed});
-    }
-    if (video_ms && now_ms >= *video_ms + encoders_kept_ms) {
-        video_ms = {};
-        std::fill(vp8.begin(), vp8.end(), nullptr);
-        return_freed_memory();
     }
     return works;
 }

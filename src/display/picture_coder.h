@@ -58,6 +58,10 @@ public:
     // stood still for a moment. Then code() the same frame again soon, without changes.
     bool has_more() const;
 
+    // Frees what only a video needs, once there has been none for a while. Returns in how many milliseconds
+    // to call it again, also when nothing changes; 0 when there is nothing to free.
+    uint64_t tidy(uint64_t now_ms);
+
     struct statistics_t { // in percent
         float luma_saved = 0;
         float chroma_saved = 0;

@@ -140,6 +140,25 @@ TEST(picture_coding, gets_a_video_sharp_that_is_scrolled_away) {
     EXPECT_LE(mean_error(line.seen(), desk.picture), sharp * 1.01);
 }
 
+// A video that has filled the screen has taken 250 MB. Who then only looks at the screen needs them no more.
+TEST(picture_coding, frees_what_a_video_has_needed) {
+    test_line_t line;
+    desk_t desk({400, 300});
+    EXPECT_EQ(line.coder.tidy(line.now_ms), 0u);
+    for (int video = 0; video < 2; ++video) {
+        for (int i = 0; i < 70; ++i) {
+            desk.play_video({64, 64, 320, 256});
+            line.show(copy_of(desk.picture));
+        }
+        EXPECT_TRUE(line.rest());
+        const uint64_t wait_ms = line.coder.tidy(line.now_ms);
+        EXPECT_GT(wait_ms, 1000u);
+        EXPECT_EQ(line.coder.tidy(line.now_ms + wait_ms - 1), 1u);
+        line.now_ms += wait_ms;
+        EXPECT_EQ(line.coder.tidy(line.now_ms), 0u);
+    }
+}
+
 // Whatever has happened, a screen at rest is as a fresh start would show it.
 TEST(picture_coding, is_right_after_any_life) {
     for (uint32_t seed = 0; seed < 12; ++seed) {

@@ -9,6 +9,7 @@
 
 #include "base/bytes/compression.h"
 #include "base/bytes/reader.h"
+#include "base/system/memory.h"
 #include "display/parallel_loop.h"
 #include "display/vp8_tile.h"
 
@@ -31,6 +32,7 @@ public:
             samples_.resize(id + size_t{1});
         samples_[id] = std::move(samples);
     }
+    bool is_empty() const { return samples_.empty(); }
     void clear() { samples_.clear(); }
 
 private:
@@ -123,12 +125,17 @@ picture_decoder_t::picture_decoder_t(worker_pool_t* pool) : state_(new state_t(p
     reset();
 }
 
-picture_decoder_t::~picture_decoder_t() = default;
+picture_decoder_t::~picture_decoder_t() {
+    reset();
+}
 
 void picture_decoder_t::reset() {
+    const bool has_known = !state_->luma.is_empty();
     state_->luma.clear();
     state_->chroma.clear();
     restart(state_->size);
+    if (has_known) // up to 440 MB, in small pieces
+        return_freed_memory();
 }
 
 void picture_decoder_t::restart(extent_t size) {

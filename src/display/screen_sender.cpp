@@ -138,6 +138,8 @@ void screen_sender_t::worker_t::step() {
         wanted_.refreshes = wanted_.resets = wanted_.lists_monitors = wanted_.announces_monitor =
             wanted_.sends_pointer = false;
     }
+    if (const uint64_t wait_ms = coder_.tidy(monotonic_ms()))
+        timer_.start_once(wait_ms * 1000); // unless what follows has a reason to come back sooner
     send_news(now);
     if (now.refreshes)
         coder_.refresh(true);

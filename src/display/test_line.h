@@ -24,6 +24,7 @@ public:
     // The frame isn't changed any more, as long as the line may have it.
     void show(const surface_t& frame, uint64_t after_ms = 33) {
         now_ms += after_ms;
+        coder.tidy(now_ms);
         if (frame.size() != size_) {
             size_ = frame.size();
             producer_ = std::make_unique<frame_producer_t>("test");

@@ -2,6 +2,7 @@
 
 #include <xkbcommon/xkbcommon-keysyms.h>
 
+#include <algorithm>
 #include <string_view>
 
 #include "input/keysyms.h"
@@ -38,6 +39,10 @@ static constexpr dead_key_node_t nodes[] = {
     {XKB_KEY_dead_diaeresis, XKB_KEY_dead_acute, U'΅', 0, U" ΅ιΐυΰ"},
     {0, XKB_KEY_Greek_accentdieresis, U'ΐ', 0, U"ιΐυΰ"},
 };
+
+bool dead_key_table_t::is_accent(char32_t character) {
+    return character && std::ranges::find(nodes, character, &dead_key_node_t::twice) != std::end(nodes);
+}
 
 dead_key_table_t::result_t dead_key_table_t::lookup(uint32_t keysym, uint32_t& character) {
     const dead_key_node_t* const before = pending_;

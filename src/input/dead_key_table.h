@@ -17,6 +17,8 @@ public:
     };
     result_t lookup(uint32_t keysym, uint32_t& character);
 
+    static bool is_accent(char32_t character); // some keyboard has a dead key for it
+
     bool pending() const { return pending_; }
     void reset() { pending_ = nullptr; }
 

@@ -23,10 +23,10 @@ static bool chooses_level(uint32_t keysym) { // AltGr and its kind
            keysym == XKB_KEY_Mode_switch;
 }
 
-void key_composer_t::set_peer(peer::capability_flags_t capabilities, bool wants_characters) {
+void key_composer_t::set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
     has_keys_ = capabilities.has(capability_t::keyboard2);
     has_characters_ = has_keys_ && capabilities.has(capability_t::keyboard_unicode);
-    wants_characters_ = has_characters_ && wants_characters;
+    wanted_ = has_characters_ ? wanted : characters_t::none;
 }
 
 void key_composer_t::handle_key(const view_key_event_t& event) {
@@ -47,21 +47,36 @@ void key_composer_t::handle_key(const view_key_event_t& event) {
 
 void key_composer_t::release_keys() {
     dead_keys_.reset();
+    compose_keys_.reset();
     for (const auto& [keycode, sent] : std::exchange(down_, {}))
         send(sent, false);
+}
+
+// The table comes first, but what it lacks may be known to other programs here.
+dead_key_table_t::result_t key_composer_t::compose(uint32_t keysym, uint32_t& character) {
+    const auto result = dead_keys_.lookup(keysym, character);
+    uint32_t other_character = 0;
+    const auto other = compose_keys_.lookup(keysym, other_character);
+    if (result == dead_key_table_t::dead_key_more || result == dead_key_table_t::dead_key_composed)
+        return result;
+    if (other == dead_key_table_t::dead_key_composed)
+        character = other_character;
+    else if (other == dead_key_table_t::dead_key_broken)
+        return result;
+    return other == dead_key_table_t::dead_key_none ? result : other;
 }
 
 void key_composer_t::press(const view_key_event_t& event) {
     const uint16_t key =
         event.keysym == XKB_KEY_Break ? uint16_t{KC_BREAK} : x_keycode_to_key_code(event.keycode);
 
-    if (has_characters_ && !is_modifier(event.keysym)) {
+    if (wanted_ != characters_t::none && !is_modifier(event.keysym)) {
         uint32_t character = 0;
-        dead_key_table_t::result_t result = dead_keys_.lookup(event.keysym, character);
+        dead_key_table_t::result_t result = compose(event.keysym, character);
         if (result == dead_key_table_t::dead_key_broken) {
             send({op_t::character, KC_INVALID, character}, true);
             send({op_t::character, KC_INVALID, character}, false);
-            result = dead_keys_.lookup(event.keysym, character); // it may begin another sequence
+            result = compose(event.keysym, character); // it may begin another sequence
         }
         if (result == dead_key_table_t::dead_key_more)
             return; // and its release has nothing to let go
@@ -72,9 +87,11 @@ void key_composer_t::press(const view_key_event_t& event) {
     }
 
     const char32_t character = event.keysym == XKB_KEY_space ? 0 : keysym_character(event.keysym);
-    if (wants_characters_ && chooses_level(event.keysym))
+    if (wanted_ == characters_t::all && chooses_level(event.keysym))
         return;
-    if (wants_characters_ && character && key)
+    if (character && key &&
+        (wanted_ == characters_t::all ||
+         (wanted_ == characters_t::accents && dead_key_table_t::is_accent(character))))
         press(event.keycode, {op_t::char_key, key, character});
     else if (key)
         press(event.keycode, {op_t::key, key, 0});

@@ -6,6 +6,7 @@
 #include "base/containers/callable.h"
 #include "base/errors/log.h"
 #include "base/names.h"
+#include "input/compose_keys.h"
 #include "input/dead_key_table.h"
 #include "protocol/peer/records.h"
 
@@ -19,16 +20,23 @@ struct view_key_event_t {
     bool is_down = true;
 };
 
+// Which keys arrive as the characters that they write here. The others stand for their place on the keyboard.
+enum class characters_t {
+    none,
+    accents, // the keyboards are alike, but one of them may let an accent wait for its letter
+    all,     // they differ
+};
+
 // The viewer's half of the keyboard: makes the records of what he types.
 //
 //   key_composer_t keys([&](peer::record_t& record) { session.send_numbered(record); });
-//   keys.set_peer(session.peer_capabilities(), session.use_unicode_keys());
+//   keys.set_peer(session.peer_capabilities(), characters_t::all);
 //   keys.handle_key(event);                                       // for each event of the window
 //   keys.release_keys();                                          // the window loses the focus
 //
-//   a dead key and what follows    a character, wherever the peer takes any
-//   a key that has a character     key and character, where the session wants characters
-//   AltGr                          nothing there: it has done its part, and on other keyboards it is Alt
+//   a dead key and what follows    a character, unless the session wants none; so does a Compose key
+//   a key that has a character     key and character, where the session wants this one
+//   AltGr                          nothing where it wants all: it has done its part, and may be Alt there
 //   any other                      the key alone
 //
 // A key goes up as it went down, whatever modifiers have changed since. It belongs to one thread.
@@ -38,8 +46,8 @@ public:
     using send_t = callable_t<void(peer::record_t& record)>;
     explicit key_composer_t(send_t send) : send_(std::move(send)) {}
 
-    // Whether the session wants characters, because the two keyboards differ, may change at any time.
-    void set_peer(peer::capability_flags_t capabilities, bool wants_characters);
+    // What the session wants may change at any time.
+    void set_peer(peer::capability_flags_t capabilities, characters_t wanted);
 
     void handle_key(const view_key_event_t& event);
     void release_keys(); // all that are down, and forgets a dead key
@@ -50,6 +58,7 @@ private:
         uint16_t key = 0;
         char32_t character = 0;
     };
+    dead_key_table_t::result_t compose(uint32_t keysym, uint32_t& character);
     void press(const view_key_event_t& event);
     void press(uint8_t keycode, const sent_t& sent);
     void send(const sent_t& sent, bool is_down);
@@ -58,8 +67,9 @@ private:
     const send_t send_;
     bool has_keys_ = true; // or only virtual keys
     bool has_characters_ = false;
-    bool wants_characters_ = false;
+    characters_t wanted_ = characters_t::none;
     dead_key_table_t dead_keys_;
+    compose_keys_t compose_keys_;
     std::map<uint8_t, sent_t> down_; // by X keycode
     uint16_t locks_ = 0;             // as they were at the last event
 };

@@ -83,7 +83,7 @@ static constexpr layout_numbers_t layout_numbers[] = {
     {"tj", ":137 "},
     {"lk", ":135 tam_unicode:135 "},
     {"th", ":138 tis:138 pat:140 "},
-    {"tr", ":144 f:144 "},
+    {"tr", ":145 f:144 "},
     {"ua", ":150 "},
     {"vn", "*:154 "},
     {"kr", ":83 "},

@@ -27,6 +27,7 @@ TEST(keyboard_layout, has_the_number_that_peers_know) {
         {"is", "Sundeadkeys", 70, "is"},
         {"al", "any", 126, "sq"},
         {"tr", "f", 144, "tr_f"},
+        {"tr", "", 145, "tr_q"},
         {"unknown", "", 0, "unknown"},
     };
     for (const auto& [layout, variant, number, name] : cases) {

@@ -234,9 +234,9 @@ public:
         XCloseDisplay(display_);
     }
 
-    void set_peer(peer::capability_flags_t capabilities, bool wants_characters) {
+    void set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
         const std::lock_guard lock(mutex_);
-        composer_.set_peer(capabilities, wants_characters);
+        composer_.set_peer(capabilities, wanted);
     }
 
     void key(uint8_t keycode, bool is_down) {

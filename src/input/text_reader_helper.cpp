@@ -20,7 +20,6 @@ int main(int count, char** arguments) {
         return 1;
     const useconds_t pause = count > 2 ? static_cast<useconds_t>(std::atoi(arguments[2])) * 1000 : 0;
     const Window window = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 300, 200, 0, 0, 0);
-    XStoreName(display, window, "reader");
     XSelectInput(display, window, KeyPressMask | KeyReleaseMask | ExposureMask);
     XIM method = XOpenIM(display, nullptr, nullptr, nullptr);
     XIC context = XCreateIC(
@@ -31,8 +30,10 @@ int main(int count, char** arguments) {
     while (true) {
         XEvent event;
         XNextEvent(display, &event);
-        if (event.type == Expose)
+        if (event.type == Expose) {
             XSetInputFocus(display, window, RevertToParent, CurrentTime);
+            XStoreName(display, window, "reader"); // who looks for it may type
+        }
         if (event.type == MappingNotify)
             XRefreshKeyboardMapping(&event.xmapping);
         if (XFilterEvent(&event, window) || event.type != KeyPress)

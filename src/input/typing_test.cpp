@@ -56,6 +56,7 @@ uint32_t number(x_dispatcher_t& x11, keyboard_layout_watch_t::keyboard_t keyboar
 const test_layout_t layouts[] = {
     {"us", ""},
     {"de", "", 0, true},
+    {"de", "nodeadkeys"}, // which has the same number
     {"fr", "", 0, false, true},
     {"us", "dvorak", 0, true, true},
     {"ru", "", 0, true},
@@ -87,8 +88,9 @@ TEST_P(typing_between_t, keyboards_a_text_stays_the_same) {
         press_real_key(host_desktop_, 50, false);
 
         const uint32_t layout = number(viewer_x11, keyboard_layout_watch_t::keyboard_t::user);
-        viewer.set_peer(all_capabilities,
-                        !layout || layout != number(host.x11, keyboard_layout_watch_t::keyboard_t::injected));
+        const bool differs =
+            !layout || layout != number(host.x11, keyboard_layout_watch_t::keyboard_t::injected);
+        viewer.set_peer(all_capabilities, differs ? characters_t::all : characters_t::accents);
         std::string expected;
         for (const char32_t character : text) {
             const std::vector<stroke_t> strokes = typist.strokes(character);
@@ -97,6 +99,41 @@ TEST_P(typing_between_t, keyboards_a_text_stays_the_same) {
             if (!strokes.empty())
                 expected += utf8(character);
         }
+        expect_typed(expected);
+    }
+}
+
+TEST_F(typing_t, composes_as_programs_there_do) {
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
+    set_layout(host_desktop_, {"us", ""});
+    constexpr uint8_t shift = 50, alt_gr = 108, key_minus = 20, key_e = 26, key_o = 32, key_bracket = 34,
+                      key_a = 38, key_backtick = 49, key_z = 52;
+    const struct {
+        std::vector<std::string> layout;
+        characters_t wanted;
+        std::vector<stroke_t> strokes;
+        const char* expected;
+    } cases[] = {
+        {{"us", "-option", "compose:ralt"}, characters_t::all, {{alt_gr, {}}, {key_o, {}}, {key_e, {}}}, "œ"},
+        {{"us", "-option", "compose:ralt"},
+         characters_t::accents,
+         {{alt_gr, {}}, {key_o, {}}, {key_e, {}}},
+         "œ"},
+        {{"us", "altgr-intl"}, characters_t::all, {{key_minus, {alt_gr, shift}}, {key_a, {}}}, "ạ"},
+        {{"fr"}, characters_t::all, {{key_bracket, {}}, {key_z, {}}}, "ŵ"},
+        {{"fr"}, characters_t::all, {{key_bracket, {}}, {key_a, {}}}, "^q"}, // which no letter is
+        {{"de"}, characters_t::none, {{key_backtick, {}}, {key_a, {}}}, "`a"},
+    };
+    for (const auto& [layout, wanted, strokes, expected] : cases) {
+        SCOPED_TRACE(layout.front() + " " + expected);
+        std::vector<std::string> command = {"setxkbmap", "-option", ""};
+        command.insert(command.end(), layout.begin(), layout.end());
+        viewer_desktop_.run(command);
+        viewer.set_peer(all_capabilities, wanted);
+        for (const stroke_t& stroke : strokes)
+            viewer.press(stroke);
         expect_typed(expected);
     }
 }
@@ -111,7 +148,7 @@ TEST_F(typing_t, arrives_in_any_kind_of_program) {
     host_desktop_.start_window_manager();
     host_t host(host_desktop_);
     viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
-    viewer.set_peer(all_capabilities, true);
+    viewer.set_peer(all_capabilities, characters_t::all);
     const test_layout_t from = {"fr", "", 0, true};
     set_layout(viewer_desktop_, from);
     set_layout(host_desktop_, {"ru,us", ",", 0, false, true});
@@ -149,7 +186,7 @@ TEST_F(typing_t, works_with_viewers_and_hosts_that_know_less) {
     using peer::capability_t;
     for (const auto capabilities :
          {peer::capability_flags_t(), peer::capability_flags_t::of(capability_t::keyboard2)}) {
-        viewer.set_peer(capabilities, true);
+        viewer.set_peer(capabilities, characters_t::all);
         for (const char32_t character : std::u32string_view(U"Hello, World! 42"))
             viewer.press(typist.strokes(character).front());
         expect_typed("Hello, World! 42");
@@ -166,7 +203,7 @@ TEST_F(typing_t, fast_over_a_bad_line_loses_nothing) {
     {
         bad_line_t line({&host, &host_t::deliver});
         viewer_t viewer(viewer_desktop_.display(), {&line, &bad_line_t::send});
-        viewer.set_peer(all_capabilities, true);
+        viewer.set_peer(all_capabilities, characters_t::all);
         const typist_t typist({"us", ""});
         uint8_t last = 0;
         for (int i = 0; i < 4; ++i) {
@@ -211,7 +248,7 @@ TEST_F(typing_t, commands_reach_the_same_key_in_another_alphabet) {
     const child_process_t reader = start_reader();
     host_t host(host_desktop_);
     viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
-    viewer.set_peer(all_capabilities, true);
+    viewer.set_peer(all_capabilities, characters_t::all);
     constexpr uint8_t control = 37, alt = 64, super = 133, shift = 50, key_c = 54, key_q = 24;
     const struct {
         test_layout_t from, to;

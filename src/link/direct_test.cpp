@@ -121,18 +121,19 @@ TEST(node, listens_at_the_first_free_port) {
         test_node_t alice;
         const uint16_t taken = alice.node.listen_port();
         test_node_t bob("kl.vorlix.listen_port=" + std::to_string(taken));
-        EXPECT_GT(bob.node.listen_port(), taken);
-        EXPECT_LT(bob.node.listen_port(), taken + 10);
+        const uint16_t own = bob.node.listen_port();
+        EXPECT_GT(own, taken);
+        EXPECT_LT(own, taken + 10);
 
         bob.node.add_port_observer(ref_ptr(&fiber::calling_fiber()));
         const auto next_port = [&] {
             const auto got = fiber::fiber_wait_for<vorlix_node::port_msg_t>(bob.node, enough_time);
             return got.message ? got.as<vorlix_node::port_msg_t>()->port : -1;
         };
-        EXPECT_EQ(next_port(), bob.node.listen_port());
+        EXPECT_EQ(next_port(), own);
         bob.computer.set("kl.vorlix.listen_socket", "0");
         EXPECT_EQ(next_port(), 0);
-        EXPECT_EQ(wait_for_connection(*call(alice.node, {loopback, uint16_t(taken + 1)})).to_string(),
+        EXPECT_EQ(wait_for_connection(*call(alice.node, {loopback, own})).to_string(),
                   "errno_111");
         bob.computer.set("kl.vorlix.listen_socket", "2");
         EXPECT_GT(next_port(), taken);

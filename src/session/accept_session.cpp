@@ -398,6 +398,9 @@ void accept_session_t::settle() {
         tell_permissions(now);
     }
     tell_window();
+    // This starts a program, for which his first picture doesn't wait.
+    if (now.state == state_t::running && !std::exchange(is_counted_, true))
+        surroundings_.desktop.add_viewer();
 }
 
 void accept_session_t::begin() {
@@ -407,7 +410,6 @@ void accept_session_t::begin() {
     ready.program = peer::announced_version_record(surroundings_.settings, missing_capabilities(modules_));
     ready.name = local_identity_name(surroundings_.settings);
     link_.send(ready); // before all that is for the viewer
-    surroundings_.desktop.add_viewer();
     if (!surroundings_.desktop.has_pictures())
         link_.send(local::command_t(local::command_t::kind_t::cannot_capture));
     screen_.start();
@@ -425,7 +427,7 @@ void accept_session_t::finish(result_t reason) {
             modules_[permission]->set_active(false);
         }
     }
-    if (has_begun_)
+    if (is_counted_)
         surroundings_.desktop.remove_viewer();
 }
 

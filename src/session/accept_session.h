@@ -149,6 +149,7 @@ private:
 
     // Only the control thread touches these.
     bool has_begun_ = false;
+    bool is_counted_ = false; // as a viewer of the desktop
     bool has_finished_ = false;
     permission_map_t<bool> active_{false};
     std::optional<accept_status_t> told_; // to viewer and service

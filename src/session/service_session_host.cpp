@@ -288,6 +288,7 @@ void service_session_t::on_backend_ready(const local::backend_ready_t& ready) {
     peer::version_t version;
     version.program = ready.program;
     tell_peer(version);
+    peer_->flush(); // permissions have a faster channel, and would be lost if they came first
     start_running();
 }
 

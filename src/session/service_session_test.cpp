@@ -115,6 +115,26 @@ TEST(service_session, begins_when_the_user_accepts) {
     });
 }
 
+TEST(service_session, loses_nothing_that_follows_its_beginning) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        for (int i = 0; i < 10; ++i) {
+            const auto frontend = alice.call(bob);
+            const auto backend = bob.next_process();
+            accept(*backend);
+            ASSERT_TRUE(backend->receive<local::admission_t>());
+            local::backend_ready_t ready;
+            ready.program = peer::own_version_record();
+            backend->send(ready);
+            send_forward(*backend, "!permission", 0); // on the fastest channel
+            EXPECT_TRUE(frontend->receive<local::session_start_t>());
+            EXPECT_EQ(receive_forward(*frontend, 5000), "!permission");
+            frontend->send(local::end_t(tramix_user_close));
+            EXPECT_EQ(backend->result(), "tramix_user_close");
+        }
+    });
+}
+
 TEST(service_session, begins_with_a_password_and_then_without) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n"), carol;

@@ -22,6 +22,8 @@ constexpr uint64_t attempt_pause_us = 10 * 1000 * 1000;
 // Pictures that can be exact take too much memory for small computers.
 constexpr uint64_t ram_for_lossless = 3ull << 30;
 
+enum keyboard_mode_t : uint32_t { when_they_differ, never, always }; // the keys travel as characters
+
 bool is_way_in(const local::login_question_t& question) { // for who doesn't know a password
     return question.flags & peer::login_question_t::user_may_accept;
 }
@@ -528,8 +530,8 @@ void session_t::on_monitors(const peer::monitors_t& monitors) {
 void session_t::on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
     const std::lock_guard guard(mutex_);
     pictures_[monitor] = picture;
-    if (!picture && new_pictures_.insert(monitor).second && new_pictures_.size() == 1)
-        ui_.post([this] { show_new_pictures(); });
+    if (!picture)
+        note_new_picture(monitor);
 }
 
 void session_t::on_picture(uint8_t monitor) {
@@ -537,20 +539,26 @@ void session_t::on_picture(uint8_t monitor) {
     {
         const std::lock_guard guard(mutex_);
         is_first = state_ == connection_state_t::waiting_for_image;
-        // A window that is slow is told once of what has changed meanwhile.
-        if (new_pictures_.insert(monitor).second && new_pictures_.size() == 1)
-            ui_.post([this] { show_new_pictures(); });
+        note_new_picture(monitor);
     }
     if (is_first)
         set_state(connection_state_t::running);
 }
 
+// With the lock. A window that is slow is told once of what has changed meanwhile.
+void session_t::note_new_picture(uint8_t monitor) {
+    if (new_pictures_.empty())
+        ui_.post([this] { show_new_pictures(); });
+    std::erase(new_pictures_, monitor);
+    new_pictures_.push_back(monitor);
+}
+
 void session_t::show_new_pictures() {
-    std::map<uint8_t, ref_ptr<remote_picture_t>> shown;
+    std::vector<std::pair<uint8_t, ref_ptr<remote_picture_t>>> shown;
     {
         const std::lock_guard guard(mutex_);
         for (const uint8_t monitor : std::exchange(new_pictures_, {}))
-            shown[monitor] = pictures_[monitor];
+            shown.emplace_back(monitor, pictures_[monitor]);
     }
     for (const auto& [monitor, picture] : shown) {
         if (picture)
@@ -602,7 +610,11 @@ void session_t::apply_settings() {
     if (!has_begun_ || !is_live())
         return window_.update_status();
     const auto input = permission_state(permission_id_t::input);
-    input_.set_peer(peer_capabilities(), use_unicode_keys());
+    const bool is_by_place = settings_.keyboard_mode.get() == never;
+    input_.set_peer(peer_capabilities(),
+                    use_unicode_keys() ? characters_t::all
+                    : is_by_place      ? characters_t::none
+                                       : characters_t::accents);
     input_.set_allowed(input.is_allowed() && input.is_enabled());
 
     settings_.show_remote_cursor.follow_common();
@@ -808,7 +820,6 @@ bool session_t::adaptive_available() const {
 }
 
 bool session_t::use_unicode_keys() const {
-    enum : uint32_t { when_they_differ, never, always };
     const auto can = peer_capabilities();
     const uint32_t mode = settings_.keyboard_mode.get();
     if (!can.has(capability_t::keyboard2) || !can.has(capability_t::keyboard_unicode) || mode == never)

@@ -6,7 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
+#include <vector>
 
 #include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
@@ -170,6 +170,7 @@ private:
     void apply_settings();
     void apply_quality();
     void set_there(session_command_t command, int32_t argument); // unless it is so already
+    void note_new_picture(uint8_t monitor);
     void show_new_pictures();
     void follow_monitor();
 
@@ -209,7 +210,7 @@ private:
     std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
     std::optional<uint32_t> own_layout_;
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
-    std::set<uint8_t> new_pictures_; // that the window will be told of
+    std::vector<uint8_t> new_pictures_; // that the window will be told of, the newest last
 
     std::unique_ptr<screen_receiver_t> receiver_; // only for the workers
 

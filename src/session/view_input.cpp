@@ -24,9 +24,9 @@ view_input_t::view_input_t(send_t send, callable_t<void()> post_flush)
     : send_(std::move(send)), keys_([this](peer::record_t& record) { this->send(record); }),
       timer_(std::move(post_flush)) {}
 
-void view_input_t::set_peer(peer::capability_flags_t capabilities, bool wants_characters) {
+void view_input_t::set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
     capabilities_ = capabilities;
-    keys_.set_peer(capabilities, wants_characters);
+    keys_.set_peer(capabilities, wanted);
 }
 
 void view_input_t::set_allowed(bool on) {

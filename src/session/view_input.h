@@ -27,7 +27,7 @@ public:
     // `post_flush` has flush() called on that thread; it runs on another one.
     view_input_t(send_t send, callable_t<void()> post_flush);
 
-    void set_peer(peer::capability_flags_t capabilities, bool wants_characters);
+    void set_peer(peer::capability_flags_t capabilities, characters_t wanted);
     // Whether he may control the other computer. Once he may not, all that he holds is let go.
     void set_allowed(bool on);
 

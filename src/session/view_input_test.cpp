@@ -15,7 +15,7 @@ using peer::pointer_t;
 class view_input : public testing::Test {
 protected:
     view_input() {
-        input_.set_peer(peer::capability_flags_t(~uint64_t{0}), false);
+        input_.set_peer(peer::capability_flags_t(~uint64_t{0}), characters_t::accents);
         input_.set_allowed(true);
     }
     void press(uint8_t keycode, uint32_t keysym) { input_.handle_key({keycode, keysym, 0, true}); }

@@ -87,6 +87,7 @@ first_page_t::~first_page_t() {
 void first_page_t::refresh() {
     own_group_.set_visible(may_accept_.get() && shows_own_.get());
     connect_group_.set_visible(may_connect_.get() && shows_connect_.get());
+    names_relay(settings_) ? clock_.stop() : clock_.start(2000);
 
     const own_address_t now = find_own_address(application_);
     if (now == own_) // so that a selected text stays selected

@@ -29,7 +29,7 @@ public:
     void refresh(); // looks up again how this computer is reached
 
 private:
-    void refresh_if_seen(); // nobody tells that a network has come
+    void refresh_if_seen(); // for who has no relay: nobody tells that a network has come
     void copy_address();
     void copy_invitation();
     void invite();
@@ -50,7 +50,7 @@ private:
     column_t own_group_;
     entry_t address_;
     column_t connect_group_;
-    const ui_timer_t clock_{2000, {this, &first_page_t::refresh_if_seen}};
+    ui_timer_t clock_{{this, &first_page_t::refresh_if_seen}};
     msg_port_t port_;
     config_observer_t observer_; // the last member: its calls use the others
 };

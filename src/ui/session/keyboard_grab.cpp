@@ -1,10 +1,82 @@
 #include "ui/session/keyboard_grab.h"
 
+#include <X11/extensions/XInput2.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
+#include <algorithm>
 #include <utility>
 
+#include "input/key_codes.h"
+
 namespace app {
+
+namespace {
+
+// Those that begin a command, or are one.
+constexpr key_code_t first_keys[] = {KC_LWIN, KC_RWIN,   KC_APPS,   KC_LCTRL, KC_RCTRL, KC_LALT,
+                                     KC_RALT, KC_LSHIFT, KC_RSHIFT, KC_PRINT, KC_PAUSE, KC_F1,
+                                     KC_F2,   KC_F3,     KC_F4,     KC_F5,    KC_F6,    KC_F7,
+                                     KC_F8,   KC_F9,     KC_F10,    KC_F11,   KC_F12};
+
+int is_key(Display* /*display*/, XEvent* event, char* found) {
+    *reinterpret_cast<bool*>(found) |= event->type == GenericEvent;
+    return False; // it stays in the queue
+}
+
+// Such a key comes as an event of XInput 2, which GDK doesn't know. It gets an ordinary one. Just before, the
+// X server tells that the window has lost the keyboard, to itself.
+GdkFilterReturn on_x_event(GdkXEvent* x_event, GdkEvent* /*event*/, void* view) {
+    XEvent& event = *static_cast<XEvent*>(x_event);
+    if (event.type == FocusOut && event.xfocus.mode == NotifyGrab) {
+        bool is_own = false;
+        XEvent none;
+        XSync(event.xfocus.display, False); // then the key is in the queue, too
+        XCheckIfEvent(event.xfocus.display, &none, is_key, reinterpret_cast<char*>(&is_own));
+        return is_own ? GDK_FILTER_REMOVE : GDK_FILTER_CONTINUE;
+    }
+    if (event.type != GenericEvent || !XGetEventData(event.xcookie.display, &event.xcookie))
+        return GDK_FILTER_CONTINUE;
+    XGenericEventCookie cookie = event.xcookie;
+    if (cookie.evtype == XI_KeyPress || cookie.evtype == XI_KeyRelease) {
+        const XIDeviceEvent& key = *static_cast<const XIDeviceEvent*>(cookie.data);
+        GdkWindow* const window =
+            gtk_widget_get_window(gtk_widget_get_toplevel(static_cast<GtkWidget*>(view)));
+        event.xkey = {.type = cookie.evtype == XI_KeyPress ? KeyPress : KeyRelease,
+                      .serial = key.serial,
+                      .send_event = False,
+                      .display = key.display,
+                      .window = GDK_WINDOW_XID(window),
+                      .root = key.root,
+                      .subwindow = 0,
+                      .time = key.time,
+                      .x = 0,
+                      .y = 0,
+                      .x_root = static_cast<int>(key.root_x),
+                      .y_root = static_cast<int>(key.root_y),
+                      .state = static_cast<unsigned>(key.mods.effective | key.group.effective << 13),
+                      .keycode = static_cast<unsigned>(key.detail),
+                      .same_screen = True};
+    }
+    XFreeEventData(cookie.display, &cookie);
+    return GDK_FILTER_CONTINUE;
+}
+
+bool has_xinput2(Display* display) {
+    static const bool has_it = [display] {
+        int opcode = 0, event = 0, error = 0, major = 2, minor = 0;
+        return XQueryExtension(display, "XInputExtension", &opcode, &event, &error) &&
+               XIQueryVersion(display, &major, &minor) == Success;
+    }();
+    return has_it;
+}
+
+} // namespace
+
+keyboard_grab_t::~keyboard_grab_t() {
+    take_first_keys(false);
+    release();
+}
 
 void keyboard_grab_t::on_key(uint16_t keycode, bool is_down, bool is_wanted) {
     if (!is_down) {
@@ -14,7 +86,10 @@ void keyboard_grab_t::on_key(uint16_t keycode, bool is_down, bool is_wanted) {
         return;
     }
     down_.insert(keycode);
-    if (is_held_ || !is_wanted)
+    const bool has_first_key = std::ranges::any_of(first_keys_, [this](uint8_t first) {
+        return down_.contains(first);
+    }); // which holds the keyboard itself
+    if (is_held_ || has_first_key || !is_wanted)
         return;
     GdkWindow* const window = gtk_widget_get_window(gtk_widget_get_toplevel(view_.gtk()));
     is_held_ = gdk_keyboard_grab(window, TRUE, gtk_get_current_event_time()) == GDK_GRAB_SUCCESS;
@@ -24,6 +99,45 @@ void keyboard_grab_t::release() {
     down_.clear();
     if (std::exchange(is_held_, false))
         gdk_keyboard_ungrab(GDK_CURRENT_TIME);
+}
+
+// The X server asks first who has come last. Window managers use the older kind of grab, which doesn't
+// exclude this one; where somebody has this kind, he keeps the key.
+void keyboard_grab_t::take_first_keys(bool on) {
+    if (on != first_keys_.empty())
+        return;
+    Display* const display = gdk_x11_get_default_xdisplay();
+    const Window root = DefaultRootWindow(display);
+    XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
+    if (!on) {
+        gdk_window_remove_filter(nullptr, on_x_event, view_.gtk());
+        for (const uint8_t keycode : std::exchange(first_keys_, {}))
+            XIUngrabKeycode(display, XIAllMasterDevices, keycode, root, 1, &modifiers);
+        XFlush(display);
+        return;
+    }
+    if (!has_xinput2(display))
+        return;
+    unsigned char bits[XIMaskLen(XI_KeyRelease)] = {};
+    XISetMask(bits, XI_KeyPress);
+    XISetMask(bits, XI_KeyRelease);
+    XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof(bits), .mask = bits};
+    for (const key_code_t key : first_keys) {
+        const uint8_t keycode = key_code_to_x_keycode(key);
+        if (XIGrabKeycode(display,
+                          XIAllMasterDevices,
+                          keycode,
+                          root,
+                          XIGrabModeAsync,
+                          XIGrabModeAsync,
+                          True,
+                          &mask,
+                          1,
+                          &modifiers) == 0)
+            first_keys_.push_back(keycode);
+    }
+    if (!first_keys_.empty())
+        gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
 }
 
 } // namespace app

@@ -106,18 +106,24 @@ void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors
     monitors_.set_visible(tabs_.size() > 1); // with one there is nothing to choose
     if (wanted_ >= tabs_.size())
         wanted_ = primary;
+    is_choice_open_ = false; // each may have another number now: the next picture tells that of the one seen
     update_status();
 }
 
 void session_page_t::show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
     view_.show_picture(monitor, picture);
-    if (picture)
-        pictures_[monitor] = picture;
-    else
+    if (!picture) {
         pictures_.erase(monitor);
-    // The other computer sends one monitor at a time. If that isn't the one that was chosen, there is a
-    // reason.
-    if (picture && monitor != seen_ && (monitor == wanted_ || !pictures_.contains(seen_)))
+        return;
+    }
+    pictures_[monitor] = picture;
+    // The other computer sends one monitor at a time. Once it has heard of the user's choice, and that isn't
+    // the one that was chosen, there is a reason.
+    if (monitor == wanted_)
+        is_choice_open_ = false;
+    else if (!is_choice_open_)
+        mark_monitor(monitor);
+    if (monitor != seen_ && (!is_choice_open_ || !pictures_.contains(seen_)))
         see_monitor(monitor);
 }
 
@@ -162,6 +168,7 @@ void session_page_t::update_status() {
             string_format(runtime_format(tr("kl.status.tooltip.cipher")), route->cipher, route->fingerprint));
     }
 
+    update_grab();
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
     const int32_t active = shown.active_monitor();
     for (size_t index = 0; index < tabs_.size(); ++index) {
@@ -234,9 +241,16 @@ bool session_page_t::on_key(const area_key_t& key) {
     return true;
 }
 
+void session_page_t::update_grab() {
+    const auto control = session().permission_state(permission_id_t::input);
+    grab_.take_first_keys(has_focus_ && !is_menu_open_ && session().settings().suppress_keys.get() &&
+                          session().is_live() && control.is_allowed() && control.is_enabled());
+}
+
 void session_page_t::on_focus(bool has_it) {
     has_focus_ = has_it;
     view_.set_active(has_focus_ && !is_menu_open_);
+    update_grab();
     if (has_it)
         return away_.stop();
     grab_.release();
@@ -253,18 +267,24 @@ void session_page_t::on_away() {
 void session_page_t::on_menu(bool is_open) {
     is_menu_open_ = is_open;
     view_.set_active(has_focus_ && !is_menu_open_);
+    update_grab();
     if (is_open)
         grab_.release();
 }
 
 void session_page_t::select_monitor(uint8_t index) {
-    wanted_ = index;
+    is_choice_open_ = true;
+    mark_monitor(index);
     session().select_monitor(index);
     if (pictures_.contains(index))
         see_monitor(index);
+    area_.grab_focus();
+}
+
+void session_page_t::mark_monitor(uint8_t index) {
+    wanted_ = index;
     for (size_t tab = 0; tab < tabs_.size(); ++tab)
         tabs_[tab]->set_on(tab == index);
-    area_.grab_focus();
 }
 
 void session_page_t::see_monitor(uint8_t index) {

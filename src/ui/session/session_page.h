@@ -45,6 +45,7 @@ private:
     bool on_key(const area_key_t& key);
     void on_focus(bool has_it);
     void on_away();
+    void update_grab();
     void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
     void pan(point_t to);
     void move_header(point_t pointer);
@@ -53,6 +54,7 @@ private:
     void build();
     void on_menu(bool is_open);
     void select_monitor(uint8_t index);
+    void mark_monitor(uint8_t index);
     void see_monitor(uint8_t index);
     void take_screenshot();
     void show_lost_screenshot(const string_t& path);
@@ -73,8 +75,9 @@ private:
     view_port_t view_{area_};
     keyboard_grab_t grab_{area_};
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
-    uint8_t seen_ = 0;   // the monitor in the view
-    uint8_t wanted_ = 0; // that the user has chosen: it has no picture yet while another one is seen
+    uint8_t seen_ = 0;            // the monitor in the view
+    uint8_t wanted_ = 0;          // that the user has chosen: it has no picture yet while another one is seen
+    bool is_choice_open_ = false; // the other computer may still send the one from before
     bool is_header_shown_ = true;
     bool is_menu_open_ = false;
     bool has_focus_ = false;

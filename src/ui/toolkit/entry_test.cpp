@@ -67,7 +67,7 @@ TEST(entry, holds_one_line_whatever_is_pasted) {
     window.show();
     use_windows([&](test_desktop_t& desktop) {
         ui.send([] { copy_text("\n192.0.2.2\r\n"); });
-        desktop.wait_for_window("test");
+        desktop.wait_for("192.0.2.1");
         desktop.press("ctrl+v");
         EXPECT_TRUE(eventually([&] { return desktop.shows("192.0.2.2"); }));
 

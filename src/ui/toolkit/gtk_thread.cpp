@@ -39,8 +39,12 @@ void log_message(const char* /*domain*/, GLogLevelFlags flags, const char* messa
 
 } // namespace
 
-// For the checkers of test builds: what the font library keeps until the process ends, and libraries whose
-// own locks the checker of threads can't see.
+// For the checkers of test builds. The search for leaks crashes now and then where it guesses what threads
+// have of loaded libraries, such as drivers; the font library keeps some memory until the process ends; and
+// the checker of threads can't see the own locks of libraries.
+extern "C" const char* __asan_default_options() {
+    return "intercept_tls_get_addr=0";
+}
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libfontconfig";
 }
@@ -68,6 +72,8 @@ gtk_thread_t::gtk_thread_t() {
     gtk_settings_set_long_property(settings, "gtk-button-images", 1, "");
     gtk_settings_set_long_property(settings, "gtk-xft-dpi", 96 * 1024, "");
     gtk_settings_set_string_property(settings, "gtk-theme-name", "Adwaita", "");
+    // In seconds. Else the cursor of a window at rest blinks for ever, and a viewer is sent each change.
+    gtk_settings_set_long_property(settings, "gtk-cursor-blink-timeout", 10, "");
 
     static GSourceFuncs functions = {
         .prepare = [](GSource* source, gint* /*timeout*/) -> gboolean {

@@ -107,7 +107,10 @@ TEST(ui_timer, ends_with_its_owner) {
         if (++ticks == 3)
             timer.reset();
     });
-    ui_timer_t end(50, [&] { ui.quit(); });
+    ui_timer_t end(50, [&] {
+        if (!timer)
+            ui.quit();
+    });
     ui.run();
     EXPECT_EQ(ticks, 3);
 }
