@@ -133,8 +133,7 @@ TEST(node, listens_at_the_first_free_port) {
         EXPECT_EQ(next_port(), own);
         bob.computer.set("kl.vorlix.listen_socket", "0");
         EXPECT_EQ(next_port(), 0);
-        EXPECT_EQ(wait_for_connection(*call(alice.node, {loopback, own})).to_string(),
-                  "errno_111");
+        EXPECT_EQ(wait_for_connection(*call(alice.node, {loopback, own})).to_string(), "errno_111");
         bob.computer.set("kl.vorlix.listen_socket", "2");
         EXPECT_GT(next_port(), taken);
 
