@@ -4,12 +4,38 @@ if(KELVANE_FUZZERS)
     add_custom_target(fuzzers)
 endif()
 
+# kelvane_headers(<name> [LIBRARIES <outside libraries>] HEADERS <headers>): headers that are compiled only once.
+# kelvane_use_headers(<target> <name>): all files of the target begin with them.
+function(kelvane_headers name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES;HEADERS")
+    file(CONFIGURE OUTPUT ${name}.cpp CONTENT "")
+    add_library(${name} OBJECT ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
+    target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
+    list(TRANSFORM arg_HEADERS REPLACE "(.+)" "<\\1>")
+    target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
+    target_compile_options(${name} PRIVATE "SHELL:-iquote ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir")
+endfunction()
+function(kelvane_use_headers target name)
+    target_precompile_headers(${target} REUSE_FROM ${name})
+    target_compile_options(${target} PRIVATE "SHELL:-iquote ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir")
+endfunction()
+# Files include them without their folder, so that only GCC finds the compiled form beside the text. ccache and
+# clang's tools, which can do nothing with it, read the text.
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -include cmake_pch.hxx)
+
+set(standard_headers algorithm array atomic cstdint cstdlib cstring functional map memory mutex optional span
+    string thread utility vector)
+kelvane_headers(standard_headers HEADERS ${standard_headers})
+kelvane_headers(test_headers LIBRARIES GTest::gtest
+    HEADERS ${standard_headers} filesystem fstream random gtest/gtest.h)
+
 # kelvane_tests(<target> <sources> LIBRARIES <libraries>): a GoogleTest program whose tests CTest runs
 # one by one, each in a process of its own.
 function(kelvane_tests target)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES")
     add_executable(${target} ${arg_UNPARSED_ARGUMENTS})
     target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock GTest::gtest_main)
+    kelvane_use_headers(${target} test_headers)
     gtest_discover_tests(${target}
         DISCOVERY_MODE PRE_TEST
         DISCOVERY_TIMEOUT 60
@@ -58,6 +84,7 @@ function(kelvane_layer layer)
     # For "base/..." only: <net/if.h> must stay the system's.
     target_compile_options(${layer} PUBLIC -iquote ${PROJECT_SOURCE_DIR}/src)
     target_link_libraries(${layer} PUBLIC ${arg_USES} ${arg_LIBRARIES})
+    kelvane_use_headers(${layer} standard_headers)
 
     if(tests)
         kelvane_tests(${layer}_test ${tests} LIBRARIES ${layer})

@@ -38,7 +38,8 @@ public:
             add_choice(widget, area);
 
         // What lies behind such a box can't be clicked yet.
-        const bool is_shield = GTK_IS_EVENT_BOX(widget) && gtk_event_box_get_above_child(GTK_EVENT_BOX(widget));
+        const bool is_shield =
+            GTK_IS_EVENT_BOX(widget) && gtk_event_box_get_above_child(GTK_EVENT_BOX(widget));
         if (GTK_IS_CONTAINER(widget) && !is_shield) {
             const std::pair<visitor_t*, const std::string*> data(this, &tooltip);
             const auto call = +[](GtkWidget* child, gpointer to) {

@@ -86,6 +86,39 @@ inline child_process_t start_program(const test_program_t& program) {
     });
 }
 
+// An X server that takes connections: the file of its socket comes before that. If the arguments name no
+// display, it looks for a free number itself. `start` is start_program(), or does the same on another
+// machine.
+struct test_x_server_t {
+    template <class Start>
+    test_x_server_t(test_program_t program, Start start) : process(start_and_wait(program, start)) {}
+
+    std::string display; // ":7"; the start of the process fills it in
+    child_process_t process;
+
+private:
+    template <class Start>
+    child_process_t start_and_wait(test_program_t& program, Start& start) {
+        // Without -noreset its keymap would go with the last client.
+        for (const char* argument : {"-displayfd", "3", "-noreset", "-ac", "-nolisten", "tcp", "-dpi", "96"})
+            program.arguments.emplace_back(argument);
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0)
+            throw std::runtime_error("no pipe");
+        program.descriptor = ends[1];
+        program.last_signal = SIGTERM; // then it takes its lock away
+        child_process_t server = start(program);
+        close(ends[1]);
+        display = ":";
+        for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';)
+            display += c;
+        close(ends[0]);
+        if (display == ":")
+            throw std::runtime_error("The X server doesn't start: " + read_file(program.output));
+        return server;
+    }
+};
+
 class test_desktop_t {
 public:
     enum class server_t {
@@ -100,7 +133,7 @@ public:
 
     const std::string& display() const { return display_; }                       // ":7"
     std::string path(const char* name) const { return (folder_ / name).c_str(); } // in a folder for all users
-    int server_pid() const { return server_->pid(); }
+    int server_pid() const { return server_->process.pid(); }
     void stop_server(); // at once, as when it crashes
 
     // Plugs in another monitor, "DUMMY1" to "DUMMY15", with modes such as "800x600". It comes on by
@@ -158,7 +191,7 @@ private:
 
     const scratch_dir_t folder_;
     std::string display_;
-    std::optional<child_process_t> server_;
+    std::optional<test_x_server_t> server_;
     std::optional<child_process_t> window_manager_;
 };
 
@@ -217,25 +250,8 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server) {
                      "-novtswitch",
                      "-sharevts"};
     }
-    // It looks for a free number itself. Without -noreset its keymap would go with the last client.
-    for (const char* argument : {"-displayfd", "3", "-noreset", "-ac", "-nolisten", "tcp", "-dpi", "96"})
-        arguments.emplace_back(argument);
-
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0)
-        throw std::runtime_error("no pipe");
-    server_.emplace(start_program({.arguments = arguments,
-                                   .output = path("server.log"),
-                                   .descriptor = ends[1],
-                                   .last_signal = SIGTERM})); // then it takes its lock away
-    close(ends[1]);
-    std::string number;
-    for (char c = 0; read(ends[0], &c, 1) == 1 && c != '\n';)
-        number += c;
-    close(ends[0]);
-    if (number.empty())
-        throw std::runtime_error("The X server doesn't start: " + read_file(path("server.log")));
-    display_ = ":" + number;
+    server_.emplace(test_program_t{.arguments = arguments, .output = path("server.log")}, start_program);
+    display_ = server_->display;
     setenv("DISPLAY", display_.c_str(), 1);
 #ifdef WINDOW_TEXTS // the path of the module that tells texts: tests that use shown() define it
     setenv("GTK_MODULES", WINDOW_TEXTS, 1);
@@ -246,8 +262,8 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server) {
 inline test_desktop_t::~test_desktop_t() {
     window_manager_.reset();
     if (server_) {
-        ::kill(server_->pid(), SIGTERM); // so that it takes its socket and its lock away
-        server_->wait();
+        ::kill(server_->process.pid(), SIGTERM); // so that it takes its socket and its lock away
+        server_->process.wait();
     }
 }
 

@@ -4,8 +4,9 @@
 
 namespace app {
 
-// GLib isn't built for the thread sanitizer, which therefore sees none of its locks. For test builds.
-extern "C" __attribute__((weak)) const char* __tsan_default_suppressions() { // programs with windows know more
+// GLib isn't built for the thread sanitizer, which therefore sees none of its locks. For test builds;
+// programs with windows know more.
+extern "C" __attribute__((weak)) const char* __tsan_default_suppressions() {
     return "called_from_lib:libglib-2.0.so.0\n"
            "called_from_lib:libgobject-2.0.so.0\n"
            "called_from_lib:libgio-2.0.so.0\n"

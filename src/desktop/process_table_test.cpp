@@ -18,10 +18,13 @@ child_process_t sleeper(uint32_t user, std::vector<std::string> environment) {
         if (std::ranges::none_of(environment, [&](const std::string& own) { return own.starts_with(name); }))
             environment.emplace_back(name);
     }
-    child_process_t process =
-        start_program({.arguments = {"sleep", "1000"}, .environment = std::move(environment), .user_id = user});
+    child_process_t process = start_program(
+        {.arguments = {"sleep", "1000"}, .environment = std::move(environment), .user_id = user});
+    // Its name is there before the kernel has set the two others.
     const std::string files = "/proc/" + std::to_string(process.pid());
-    EXPECT_TRUE(eventually([&] { return read_file(files + "/comm") == "sleep\n"; }));
+    EXPECT_TRUE(eventually([&] {
+        return read_file(files + "/cmdline").starts_with("sleep") && !read_file(files + "/environ").empty();
+    }));
     return process;
 }
 

@@ -44,7 +44,7 @@ public:
     void request_send(); // several requests get one answer
 
     void set_receiving(bool on);
-    void set_framing(framing_t framing); // from the next packet on, both ways
+    void set_framing(framing_t framing);                                 // from the next packet on, both ways
     void set_max_packet(uint32_t bytes) { reader_.set_max_size(bytes); } // a longer one ends the stream
 
     void post_close(result_t result); // reads no more; only the first one counts

@@ -10,6 +10,8 @@
 #include "base/errors/exception.h"
 #include "base/system/clocks.h"
 #include "base/system/platform.h"
+#include "base/text/format.h"
+#include "subject.h"
 
 namespace relay_server {
 
@@ -54,12 +56,15 @@ void client_t::on_events(uint32_t events) {
 }
 
 relay_t::relay_t(loop_t& loop, const string_t& folder, SSL_CTX* tls, string_t network_id)
-    : loop_(loop), tls_(tls), network_id_(std::move(network_id)), computers_(folder),
-      books_(folder + "/books"), shelf_(folder) {
+    : loop_(loop), tls_(tls), folder_(folder), network_id_(std::move(network_id)), computers_(folder),
+      shelf_(folder) {
     vorlix_channel_register_packets(records_);
     offer_.min_version = 2;
     offer_.max_version = 3;
+    subjects_ = subject_t::make_all(*this);
 }
+
+relay_t::~relay_t() = default;
 
 endpoint_t relay_t::listen(const endpoint_t& address) {
     fd_handle_t listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -113,6 +118,20 @@ client_t* relay_t::find(uint64_t number) {
 client_t* relay_t::main_connection(uint32_t id) {
     const auto found = online_.find(id);
     return found == online_.end() ? nullptr : found->second;
+}
+
+array_t<client_t*> relay_t::wakers(const computer_t& computer) {
+    array_t<client_t*> found;
+    for (const auto& [id, client] : online_) {
+        if (id != computer.id && computer.can_be_woken_by(*computers_.find(id)))
+            found.push(client);
+    }
+    return found;
+}
+
+void relay_t::add_service(uint8_t request_type, service_t service) {
+    if (!services_.try_emplace(request_type, std::move(service)).second)
+        throw exception_t(string_format("Two subjects answer packets of type %u.", uint32_t{request_type}));
 }
 
 void relay_t::queue(client_t& client) {
@@ -240,10 +259,14 @@ bool relay_t::take_packet(client_t& client, const packet_t& packet) {
         else
             greet(client, static_cast<const hello_packet_t&>(packet));
         return true;
-    case 8:
+    case 8: {
         if (!is_refused)
             return call(client, static_cast<const punch_request_t&>(packet));
-        break;
+        punch_response_t failure;
+        reply(failure, packet.value, fault->second.refusal.status);
+        send(client, failure);
+        return true;
+    }
     case 11:
         take_call(client, static_cast<const punch_offer_response_t&>(packet));
         return true;
@@ -262,18 +285,26 @@ bool relay_t::take_packet(client_t& client, const packet_t& packet) {
         }
         return true;
     }
-    case 31:
-        if (!is_refused && static_cast<const network_request_t&>(packet).step == file_step_t::info) {
-            describe_file(client, static_cast<const network_request_t&>(packet));
-            return true;
-        }
-        break;
     default:
-        break;
+        serve_request(client, packet, is_refused ? &fault->second.refusal : nullptr);
+        return true;
     }
+}
 
-    serve_request(client, packet, is_refused ? &fault->second.refusal : nullptr);
-    return true;
+void relay_t::serve_request(client_t& client, const packet_t& request, const refusal_t* refusal) {
+    const auto service = services_.find(request.type());
+    if (service == services_.end()) // 15, 16, 41 and 49, which only tell something
+        return;
+    const auto response = service->second.make_answer();
+    response->value = request.value;
+    if (refusal) {
+        response->result = refusal->status;
+        return send(client, *response);
+    }
+    if (const auto result = service->second.serve(client, request, *response)) {
+        response->result = *result;
+        answer(client, request.type(), *response);
+    }
 }
 
 void relay_t::dismiss(client_t& client, const refusal_t& refusal) {
@@ -316,6 +347,8 @@ void relay_t::leave(client_t& client) {
     }
     for (const uint32_t number : unanswered) // which a fault may answer with the end of somebody else
         fail_call(number, vorlix_client_offline);
+    for (const auto& subject : subjects_)
+        subject->forget(client);
 }
 
 void relay_t::send(client_t& client, const packet_t& packet) {

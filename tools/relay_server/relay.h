@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
+#include <map>
 #include <memory>
 #include <unordered_map>
 
-#include "books.h"
+#include "computers.h"
 #include "faults.h"
 #include "line.h"
 #include "loop.h"
@@ -12,6 +14,7 @@
 namespace relay_server {
 
 class relay_t;
+class subject_t;
 
 // An address where the relay can be found. Several are as many relays of one network: a session goes through
 // the one where the called computer has its main connection.
@@ -47,7 +50,6 @@ struct client_t final : loop_t::source_t {
     uint32_t id = 0;
     blob_t token; // of the account that the packet in hand is about; empty without one
     std::unordered_map<uint16_t, session_t> sessions; // by the computer's own tag
-    std::map<uint32_t, base::fd_handle_t> files;      // that it has open
     std::vector<uint64_t> waiting;                    // whose frames have to wait until this line is free
     bool is_queued = false;                           // to be served
 };
@@ -55,6 +57,7 @@ struct client_t final : loop_t::source_t {
 class relay_t {
 public:
     relay_t(loop_t& loop, const string_t& folder, SSL_CTX* tls, string_t network_id);
+    ~relay_t();
 
     endpoint_t listen(const endpoint_t& address); // raises; port 0 becomes a free one
 
@@ -64,6 +67,25 @@ public:
     void accept(const place_t& place);
     void queue(client_t& client);
 
+    // For the subjects: see subject.h.
+    struct service_t {
+        std::function<ref_ptr<answer_packet_t>()> make_answer;
+        std::function<std::optional<result_t>(client_t&, const packet_t&, answer_packet_t&)> serve;
+    };
+    void add_service(uint8_t request_type, service_t service); // raises when the type has one
+
+    loop_t& loop() { return loop_; }
+    const string_t& folder() const { return folder_; }
+    computers_t& computers() { return computers_; }
+    const shelf_t& shelf() const { return shelf_; }
+    client_t* find(uint64_t number); // null when it is gone
+    client_t* main_connection(uint32_t id);
+    array_t<client_t*> wakers(const computer_t& computer);
+
+    void send(client_t& client, const packet_t& packet);
+    // With the fault that is ordered for the type that is answered.
+    void answer(client_t& client, uint32_t asked, const packet_t& packet);
+
 private:
     struct call_t { // a punch_request_t without an answer yet
         uint64_t caller, called;
@@ -72,13 +94,6 @@ private:
         uint32_t flags;
         uint64_t end_ms;
     };
-    struct digest_t;
-    struct service_t;
-    static const std::map<uint8_t, service_t>& services();
-
-    client_t* find(uint64_t number);
-    client_t* main_connection(uint32_t id);
-    array_t<client_t*> wakers(const computer_t& computer);
 
     void serve_queued();
     void serve(client_t& client);
@@ -93,10 +108,9 @@ private:
     void drop(client_t& client);
     void leave(client_t& client);
 
-    void send(client_t& client, const packet_t& packet);
     void send_record(client_t& client, std::span<const uint8_t> record);
-    // With the fault that is ordered for the type that is answered.
-    void answer(client_t& client, uint32_t asked, const packet_t& packet);
+    // By a subject, or a refusal on demand.
+    void serve_request(client_t& client, const packet_t& request, const refusal_t* refusal);
 
     void greet(client_t& client, const hello_packet_t& hello);
     void take_call(client_t& client, const punch_offer_response_t& response);
@@ -104,36 +118,19 @@ private:
     void end_old_calls();
     void end_session(client_t& client, uint16_t tag, result_t reason);
     void tell_end(client_t& client, uint16_t tag, result_t reason);
-    void describe_file(client_t& client, const network_request_t& request);
-    void go_on(const std::shared_ptr<digest_t>& digest);
 
     string_t order(client_t& client, words_t words);
     string_t set_sessions(words_t words);
 
-    // The answer to a request, or a refusal on demand.
-    void serve_request(client_t& client, const packet_t& request, const refusal_t* refusal);
-    result_t set_alias(client_t& client, const alias_request_t& request, alias_response_t& response);
-    result_t resolve(client_t& client, const resolve_request_t& request, resolve_response_t& response);
-    result_t enter(client_t& client, const register_request_t& request, register_response_t& response);
-    result_t tell_online(client_t& client, const online_status_request_t& request,
-                         online_status_response_t& response);
-    result_t give_file(client_t& client, const network_request_t& request, network_response_t& response);
-    result_t give_version(client_t& client, const peer_query_request_t& request,
-                          peer_query_response_t& response);
-    result_t give_setting(client_t& client, const setting_request_t& request, setting_response_t& response);
-    result_t wake(client_t& client, const device_request_t& request, device_response_t& response);
-    result_t serve_books(client_t& client, const roster_request_t& request, roster_response_t& response);
-    result_t take_report(client_t&, const state_report_request_t&, state_report_response_t&) {
-        return vorlix_success;
-    }
-
     loop_t& loop_;
     SSL_CTX* const tls_;
+    const string_t folder_;
     const string_t network_id_;
     computers_t computers_;
-    books_t books_;
     shelf_t shelf_;
     prot_registry_t records_;
+    std::map<uint8_t, service_t> services_; // by the type of the request
+    std::vector<std::unique_ptr<subject_t>> subjects_;
 
     std::vector<std::unique_ptr<place_t>> places_;
     uint64_t last_number_ = 0;
@@ -142,7 +139,6 @@ private:
     std::vector<uint64_t> queue_;
     uint32_t last_call_ = 0;
     std::map<uint32_t, call_t> calls_; // the oldest first
-    uint32_t digests_ = 0;             // in progress
 
     static constexpr uint32_t at_connect = 256; // before any packet
     std::map<uint32_t, fault_t> faults_;        // by the type that is answered; 0 is the offer

@@ -15,12 +15,6 @@
 namespace relay_server {
 namespace {
 
-struct trial_t : testing::Test {
-    const scratch_dir_t scratch;
-    const string_t folder = scratch / "relay";
-    const test_computer_t alice, bob;
-};
-
 // Both then know the session as 10 and 20.
 void join(test_client_t& caller, test_client_t& called, uint32_t called_id) {
     punch_request_t request;
@@ -386,67 +380,6 @@ TEST_F(trial_t, misbehaves_on_demand) {
     EXPECT_NE(relay.command("on 6 dance"), "ok");
 }
 
-TEST_F(trial_t, keeps_address_books) {
-    using enum roster_request_kind_t;
-    relay_process_t relay(folder);
-    test_client_t client(alice, relay.address());
-    client.greet();
-    const blob_t token(bytes_of("account"));
-    roster_request_t new_book(add_roster);
-    new_book.book.book_name = "Work";
-    const uint64_t book = client.ask<roster_response_t>(new_book, token)->books.first().book_id;
-
-    roster_request_t many(add_multiple_roster_items, book);
-    for (uint32_t i = 0; i < 1200; ++i) {
-        roster_item_t& item = many.items.append({});
-        item.cid = 1000 + i;
-        item.name = i % 2 ? "Odd" : "Even";
-    }
-    const auto added = client.ask<roster_response_t>(many, token);
-    ASSERT_EQ(added->results.count(), 1200u);
-    EXPECT_EQ(client.ask<roster_response_t>(many, token)->results.first().entry_status, vorlix_conflict);
-
-    roster_request_t tag(tag_multiple_roster_items, book);
-    for (uint32_t i = 0; i < 3; ++i)
-        tag.item_keys.append(added->results.at(i).entry_key);
-    tag.tag_names = {"floor/two"};
-    client.ask<roster_response_t>(tag, token);
-
-    const auto list = [&](const char* text, const char* wanted_tag, uint32_t offset) {
-        roster_request_t query(get_roster_items, book);
-        query.query.filter_text = text;
-        if (*wanted_tag)
-            query.query.filter_tags = {wanted_tag};
-        query.query.offset = offset;
-        return client.ask<roster_response_t>(query, token);
-    };
-    EXPECT_EQ(list("", "", 0)->list_word, 1200u);
-    EXPECT_EQ(list("", "", 0)->items.count(), 500u);
-    EXPECT_EQ(list("", "", 1000)->items.count(), 200u);
-    EXPECT_EQ(list("odd", "", 500)->items.count(), 100u);
-    EXPECT_EQ(list("", "floor", 0)->items.count(), 3u);
-    EXPECT_EQ(list("odd", "floor/two", 0)->items.first().tags, (list_t<string_t>{"floor/two"}));
-
-    roster_request_t rename(rename_roster_tag, book);
-    rename.tag.tag_name = "floor/two";
-    rename.new_tag_name = "attic";
-    client.ask<roster_response_t>(rename, token);
-    roster_request_t tags(get_roster_tags, book);
-    EXPECT_EQ(client.ask<roster_response_t>(tags, token)->tags, (list_t<roster_tag_t>{{"attic", 3}}));
-
-    const uint64_t target = client.ask<roster_response_t>(new_book, token)->books.first().book_id;
-    roster_request_t move(move_multiple_roster_items);
-    move.source_book = book;
-    move.target_book = target;
-    move.item_keys = tag.item_keys;
-    client.ask<roster_response_t>(move, token);
-    EXPECT_EQ(list("", "", 0)->list_word, 1197u);
-
-    roster_request_t all(get_rosters);
-    EXPECT_EQ(client.ask<roster_response_t>(all, token)->books.count(), 2u);
-    EXPECT_EQ(client.ask<roster_response_t>(all)->books.count(), 0u); // the computer's own
-}
-
 TEST_F(trial_t, knows_everything_after_a_kill) {
     using enum roster_request_kind_t;
     std::string address = relay_process_t::own_address() + ":0";
@@ -500,78 +433,6 @@ TEST_F(trial_t, knows_everything_after_a_kill) {
         killer.join();
     }
     EXPECT_GT(kept.size(), 0u);
-}
-
-TEST_F(trial_t, hands_out_files_texts_and_the_time) {
-    relay_process_t relay(folder);
-    test_client_t client(alice, relay.address());
-    client.greet();
-    std::string content(3'000'000, 'x');
-    content += "end";
-    write_file(folder + "/files/kelvane.deb", content);
-    write_file(folder + "/texts/discovery.key", "secret\n");
-    write_file(folder + "/version", "6.2.1 1234 kelvane.deb\n");
-
-    peer_query_request_t newest;
-    newest.platform = 2;
-    const auto offer = client.ask<peer_query_response_t>(newest);
-    EXPECT_EQ(offer->version, (program_version_t{6, 2, 1}));
-    network_request_t request;
-    request.name = offer->file;
-    const auto info = client.ask<network_response_t>(request);
-    ASSERT_EQ(info->result, vorlix_success);
-    EXPECT_EQ(info->sha256, sha256_blob(bytes_of(content)));
-    request.step = file_step_t::open;
-    request.file = client.ask<network_response_t>(request)->file;
-    request.step = file_step_t::block;
-    std::string fetched;
-    for (request.block = 0; request.block < info->blocks; ++request.block)
-        fetched += text_of(client.ask<network_response_t>(request)->data);
-    EXPECT_TRUE(fetched == content);
-    EXPECT_EQ(client.ask<network_response_t>(request)->result, vorlix_end_of_stream);
-
-    setting_request_t setting;
-    setting.name = "discovery.key";
-    EXPECT_EQ(client.ask<setting_response_t>(setting)->text, "secret");
-    for (const char* name : {"", "..", "../identity", "nothing"}) {
-        setting.name = request.name = name;
-        request.step = file_step_t::info;
-        EXPECT_EQ(client.ask<setting_response_t>(setting)->result, vorlix_not_found) << name;
-        EXPECT_EQ(client.ask<network_response_t>(request)->result, vorlix_not_found) << name;
-    }
-    setting.tag = setting_request_t::tag_t::number;
-    setting.number = 1;
-    EXPECT_NEAR(
-        static_cast<double>(client.ask<setting_response_t>(setting)->number) / 1000, std::time(nullptr), 60);
-}
-
-TEST_F(trial_t, wakes_a_computer_by_its_neighbour) {
-    relay_process_t relay(folder);
-    test_client_t neighbour(bob, relay.address());
-    neighbour.greet();
-    uint32_t id = 0;
-    {
-        test_client_t sleeper(alice, relay.address());
-        id = sleeper.greet();
-        device_request_t macs;
-        macs.macs = {{{0, 1, 2, 3, 4, 5}}};
-        EXPECT_EQ(sleeper.ask<device_response_t>(macs)->result, vorlix_success);
-    }
-    resolve_request_t who;
-    who.id = id;
-    ref_ptr<resolve_response_t> answer;
-    do // until its end is known
-        answer = neighbour.ask<resolve_response_t>(who);
-    while (answer->target.flags & connect_target_t::is_online);
-    EXPECT_EQ(answer->target.flags, connect_target_t::is_wakeable);
-    neighbour.send_hex("0000 32 00 00000001 04 00000000 05f5e102");
-    EXPECT_EQ(neighbour.receive_hex(),
-              "0000"
-              "34"
-              "00"
-              "00000000"
-              "00000001"
-              "000102030405");
 }
 
 // Whatever comes, before the greeting or after it, ends at most that connection.

@@ -153,4 +153,11 @@ private:
     uint32_t last_request_ = 0;
 };
 
+// A folder for a relay, and two computers.
+struct trial_t : testing::Test {
+    const scratch_dir_t scratch;
+    const string_t folder = scratch / "relay";
+    const test_computer_t alice, bob;
+};
+
 } // namespace relay_server

@@ -7,7 +7,7 @@
 namespace base {
 
 // The outcome of every file operation. The numbers travel between computers.
-enum [[nodiscard]] io_result_t : uint32_t {
+enum [[nodiscard]] io_result_t : uint32_t{
     io_ok,
     io_invalid_handle,
     io_no_such_directory,

@@ -9,8 +9,8 @@
 
 namespace base {
 
-// The trace log: one text file of at most 1 MiB that the processes of one user write together. Nobody else can
-// open it: who can read a file can lock it, too.
+// The trace log: one text file of at most 1 MiB that the processes of one user write together. Nobody else
+// can open it: who can read a file can lock it, too.
 //
 //   log_source_t log_{"resolver"};
 //   log_write_l5(log_, "no answer from %S in %u ms", server, elapsed);

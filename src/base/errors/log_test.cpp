@@ -1,9 +1,9 @@
 #include "base/errors/log.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 #include <pthread.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 

@@ -1,12 +1,13 @@
-#include "books.h"
-
 #include <algorithm>
+#include <map>
 
 #include "base/bytes/encodings.h"
+#include "base/crypto/digest.h"
 #include "base/files/file_system.h"
 #include "base/system/random.h"
 #include "base/text/ascii.h"
 #include "base/text/format.h"
+#include "relay_server/subject.h"
 
 namespace relay_server {
 
@@ -18,9 +19,28 @@ constexpr uint32_t max_keys = 4000;
 constexpr uint32_t max_books = 100;
 constexpr uint32_t max_items = 10000; // in one book
 
-void item_fields(record_io_t& io, roster_item_t& item) {
-    io.u64(item.item_id).record(item).list(item.tags);
-}
+struct book_t {
+    roster_t head;
+    array_t<roster_item_t> items; // each with its tags
+
+    void fields(record_io_t& io) {
+        io.u64(head.book_id).string(head.book_name).list(items, [&](roster_item_t& item) {
+            io.u64(item.item_id).record(item).list(item.tags);
+        });
+    }
+};
+
+struct account_t {
+    array_t<book_t> books;
+
+    const book_t* find(uint64_t id) const {
+        const auto found = std::find_if(
+            books.begin(), books.end(), [&](const book_t& book) { return book.head.book_id == id; });
+        return found == books.end() ? nullptr : &*found;
+    }
+    book_t* find(uint64_t id) { return const_cast<book_t*>(std::as_const(*this).find(id)); }
+    void fields(record_io_t& io) { io.list(books); }
+};
 
 uint32_t size_of(const roster_item_t& item) {
     uint32_t size =
@@ -256,68 +276,85 @@ result_t change_books(account_t& account, const roster_request_t& request, roste
     }
 }
 
+class address_books_t final : public subject_t {
+public:
+    explicit address_books_t(relay_t& relay) : subject_t(relay) {
+        make_dir_or_throw(folder_);
+        for (const string_t& name : dir_list(folder_)) {
+            if (blob_from_hex(name).is_set()) // not the rest of an interrupted change
+                account(name);
+        }
+        answers(&address_books_t::serve);
+        answers(&address_books_t::enter);
+    }
+
+private:
+    // The owner is an account, by a digest of its token, or a computer, by its fingerprint.
+    kept_t<account_t>& account(const string_t& owner) {
+        return accounts_.try_emplace(owner, folder_ + "/" + owner).first->second;
+    }
+
+    result_t serve(client_t& client, const roster_request_t& request, roster_response_t& answer) {
+        using enum roster_request_kind_t;
+        answer.kind = request.kind;
+        answer.header_u64 = request.header_u64;
+        kept_t<account_t>& books =
+            account(blob_to_hex(client.token.is_empty() ? client.fingerprint : sha256_blob(client.token)));
+        const book_t* const book = books->find(request.book.book_id);
+        switch (request.kind) {
+        case get_rosters:
+            for (const book_t& each : books->books)
+                answer.books.append(each.head);
+            return vorlix_success;
+        case get_roster_items:
+            if (book)
+                list_items(*book, request.query, answer);
+            return book ? vorlix_success : vorlix_not_found;
+        case get_roster_tags:
+            if (book)
+                list_tags(*book, answer);
+            return book ? vorlix_success : vorlix_not_found;
+        default:
+            return books.change([&](account_t& changed) { return change_books(changed, request, answer); });
+        }
+    }
+
+    // A new computer names itself, and enters a book.
+    result_t enter(client_t& client, const register_request_t& request, register_response_t& answer) {
+        result_t result = vorlix_success;
+        if (request.flags & register_request_t::has_alias) {
+            answer.flags = register_response_t::has_alias;
+            result =
+                relay_.computers().choose_alias(client.id, request.alias, request.name_space, answer.alias);
+        }
+        if (result.is_success() && request.flags & register_request_t::add_to_roster)
+            result = add(request.roster_id, *relay_.computers().find(client.id), request.roster_tags);
+        return result;
+    }
+
+    // Into any book whose number somebody has given to the computer.
+    result_t add(uint64_t book_id, const computer_t& computer, const string_array_t& tags) {
+        for (auto& [owner, books] : accounts_) {
+            if (!books->find(book_id))
+                continue;
+            const result_t result = books.change([&](account_t& changed) {
+                roster_item_t item;
+                item.cid = computer.id;
+                item.alias = computer.alias;
+                for (const string_t& tag : tags)
+                    item.tags.append(tag);
+                uint64_t id = 0;
+                return add_item(*changed.find(book_id), std::move(item), id);
+            });
+            return result == vorlix_conflict ? vorlix_success : result; // it is there already
+        }
+        return vorlix_not_found;
+    }
+
+    const string_t folder_ = relay_.folder() + "/books";
+    std::map<string_t, kept_t<account_t>> accounts_;
+};
+const subject_t::entry_t<address_books_t> entry;
+
 } // namespace
-
-void book_t::fields(record_io_t& io) {
-    io.u64(head.book_id).string(head.book_name).list(items, [&](roster_item_t& item) {
-        item_fields(io, item);
-    });
-}
-
-const book_t* account_t::find(uint64_t id) const {
-    const auto found =
-        std::find_if(books.begin(), books.end(), [&](const book_t& book) { return book.head.book_id == id; });
-    return found == books.end() ? nullptr : &*found;
-}
-
-books_t::books_t(string_t folder) : folder_(std::move(folder)) {
-    make_dir_or_throw(folder_);
-    for (const string_t& name : dir_list(folder_)) {
-        if (blob_from_hex(name).is_set()) // not the rest of an interrupted change
-            account(name);
-    }
-}
-
-result_t books_t::serve(const string_t& owner, const roster_request_t& request, roster_response_t& answer) {
-    using enum roster_request_kind_t;
-    answer.kind = request.kind;
-    answer.header_u64 = request.header_u64;
-    kept_t<account_t>& books = account(owner);
-    const book_t* const book = books->find(request.book.book_id);
-    switch (request.kind) {
-    case get_rosters:
-        for (const book_t& each : books->books)
-            answer.books.append(each.head);
-        return vorlix_success;
-    case get_roster_items:
-        if (book)
-            list_items(*book, request.query, answer);
-        return book ? vorlix_success : vorlix_not_found;
-    case get_roster_tags:
-        if (book)
-            list_tags(*book, answer);
-        return book ? vorlix_success : vorlix_not_found;
-    default:
-        return books.change([&](account_t& changed) { return change_books(changed, request, answer); });
-    }
-}
-
-result_t books_t::add(uint64_t book_id, const computer_t& computer, const string_array_t& tags) {
-    for (auto& [owner, books] : accounts_) {
-        if (!books->find(book_id))
-            continue;
-        const result_t result = books.change([&](account_t& changed) {
-            roster_item_t item;
-            item.cid = computer.id;
-            item.alias = computer.alias;
-            for (const string_t& tag : tags)
-                item.tags.append(tag);
-            uint64_t id = 0;
-            return add_item(*changed.find(book_id), std::move(item), id);
-        });
-        return result == vorlix_conflict ? vorlix_success : result; // it is there already
-    }
-    return vorlix_not_found;
-}
-
 } // namespace relay_server

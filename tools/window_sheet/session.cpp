@@ -1,0 +1,104 @@
+#include "window_sheet/viewer_windows.h"
+
+namespace app {
+namespace {
+
+using peer::notice_kind_t;
+
+TEST_F(viewer_windows, session) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(),
+                    {permission_id_t::input, permission_id_t::restart, permission_id_t::privacy_feature});
+        wait_for_picture();
+        take_picture("session");
+        for (const char* menu : {"Actions", "Keyboard settings", "Display settings", "Permissions"}) {
+            desktop.click(menu);
+            take_picture(std::string("menu ") + menu);
+            desktop.press("Escape");
+        }
+        take_pictures_of_dialogs(
+            desktop, {{"Switch sides", "Switch Sides"}, {"Restart remote device", "Remote Restart"}});
+        for (const auto& [notice, title] : {std::pair(notice_kind_t::display_restarts, "Please wait"),
+                                            std::pair(notice_kind_t::cannot_capture, "Access Denied")}) {
+            host.tell(notice);
+            desktop.wait_for(title);
+            take_picture(title);
+        }
+        for (const auto& [step, title] : {std::pair(peer::restart_step_t::failed, "Could not Restart"),
+                                          std::pair(peer::restart_step_t::not_allowed, "Restart Disabled")}) {
+            host.tell(local::restart_t(step));
+            desktop.wait_for(title);
+            take_picture(title);
+            desktop.click("OK");
+        }
+        host.answer(session_command_t::privacy, peer::command_result_t::unsupported);
+        desktop.wait_for("Privacy Mode Failed");
+        take_picture("notice of the dark screen");
+        desktop.click("OK");
+        settings.put(layer_id_t::system, "kl.privacy.scrshot.path_cfg", "2");
+        settings.put(layer_id_t::system, "kl.privacy.scrshot.path", "/media/a disk that isn't there");
+        desktop.click("Actions");
+        desktop.click("Take screenshot");
+        desktop.wait_for("Screenshot Not Saved");
+        take_picture("screenshot not saved");
+        desktop.click("OK");
+        desktop.click("Display settings");
+        desktop.click("Fullscreen mode");
+        take_picture("full screen");
+    });
+}
+
+// With what Linux hosts don't have.
+TEST_F(viewer_windows, session_with_another_system) {
+    use_windows([&](test_desktop_t& desktop) {
+        using enum peer::capability_t;
+        test_other_host_t& host = call();
+        EXPECT_TRUE(host.hears("call"));
+        host.tell(notice_kind_t::accounts);
+        desktop.wait_for("User account");
+        take_picture("users to choose from");
+
+        test_other_host_t& other = call();
+        other.let_in({.capabilities = peer::capability_flags_t::of(keyboard2,
+                                                                   request_elevation,
+                                                                   request_elevation_pw,
+                                                                   send_sas,
+                                                                   android_keys,
+                                                                   remote_restart,
+                                                                   volatile_token,
+                                                                   switch_sides),
+                      .platform = peer::platform_android},
+                     {permission_id_t::input, permission_id_t::sas, permission_id_t::restart},
+                     3);
+        wait_for_picture();
+        for (const char* menu : {"Actions", "Keyboard settings"}) {
+            desktop.click(menu);
+            take_picture(std::string("all of the menu ") + menu);
+            desktop.press("Escape");
+        }
+        take_pictures_of_dialogs(desktop,
+                                 {{"Request elevation", "Transmit authentication data"},
+                                  {"Restart remote device", "Remote Restart"}});
+        for (const auto& [notice, title] :
+             {std::pair(notice_kind_t::cannot_capture, "Access Denied"),
+              std::pair(notice_kind_t::elevation_failed, "Elevation failed"),
+              std::pair(notice_kind_t::elevation_denied, "Elevation denied"),
+              std::pair(notice_kind_t::wrong_credentials, "Elevation authentication error")}) {
+            other.tell(notice);
+            desktop.wait_for(title);
+            take_picture(std::string(title) + " on another system");
+            if (notice != notice_kind_t::cannot_capture)
+                desktop.click("OK");
+        }
+        other.tell(notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
+        desktop.wait_for("Awaiting Authentication");
+        take_picture("Awaiting Authentication");
+        other.answer(session_command_t::send_screen, peer::command_result_t::unsupported);
+        desktop.wait_for("Not supported");
+        take_picture("no screen to be shown");
+    });
+}
+
+} // namespace
+} // namespace app

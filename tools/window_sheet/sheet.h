@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+// Opens every window, menu and dialog in each of its states, and looks whether a text is cut off. To see them
+// all on one sheet:
+//
+//   mkdir /tmp/sheet; SHEET=/tmp/sheet build/dev/tools/window_sheet        # makes /tmp/sheet/sheet.png
+//
+// The screen is a small one, unless SCREEN says something else: SCREEN=1920x1080. Only some:
+// --gtest_filter=*menus*
+//
+// As with larger letters, for who sees badly or has a dense screen: DPI=144
+//
+// A subject is a file here: the build finds it, and its tests open the windows.
+//
+//   TEST(chat_windows, panel) {
+//       use_windows([&](test_desktop_t& desktop) {
+//           ...
+//           desktop.wait_for("Send");
+//           take_picture("chat");
+//       });
+//   }
+namespace app {
+
+void take_picture(const std::string& name);
+
+} // namespace app
