@@ -19,6 +19,10 @@ using std::chrono::milliseconds;
 constexpr std::chrono::seconds second{1};
 constexpr milliseconds packet_time{50}; // the longest that one packet takes where the rate is limited
 
+// Who minds room() comes nowhere near it. Others cost this process no more memory. The largest record that is
+// leaving comes on top: one picture that somebody copies must not hold up his keys for minutes.
+constexpr size_t max_queued = 16 << 20;
+
 } // namespace
 
 channel_stream_t::channel_stream_t(ref_ptr<framed_stream_t> frames, bool start_now)
@@ -47,14 +51,14 @@ void channel_stream_t::write_block(std::span<const uint8_t> record, uint8_t numb
 
     channel_t& channel = channels_[number];
     if (channel.queue.empty())
-        channel.turn = sent_ + queued_below(number);
+        channel.turn = turn_after(number);
     queued_t& queued = place_for(channel, key);
     channel.size -= queued.bytes.size();
     queued.bytes = byte_fifo_t(static_cast<uint32_t>(record.size() + 5));
     frame_write(queued.bytes, framing_t::varint, record);
     channel.size += queued.bytes.size();
     frames_->request_send();
-    update_block_limit();
+    update_room();
 }
 
 // The newest record of a key takes the place of an older one, or a steady flow of them would never get to the
@@ -79,6 +83,11 @@ size_t channel_stream_t::queued_below(uint32_t number) const {
     for (uint32_t i = 0; i < number; ++i)
         size += channels_[i].size;
     return size;
+}
+
+// When all that is in front of this channel now has left.
+uint64_t channel_stream_t::turn_after(uint32_t number) const {
+    return sent_ + queued_below(std::min<uint32_t>(number, first_bulk_channel));
 }
 
 void channel_stream_t::send_next() {
@@ -111,7 +120,7 @@ uint32_t channel_stream_t::send_packet(uint32_t most) {
                 move_part(i, parts[i], packet);
         });
     }
-    update_block_limit();
+    update_room();
     return sent;
 }
 
@@ -120,17 +129,29 @@ uint32_t channel_stream_t::send_packet(uint32_t most) {
 std::array<uint32_t, channel_count> channel_stream_t::divide(uint32_t most) {
     std::array<uint32_t, channel_count> parts = {};
     uint32_t left = most;
+    const auto missing = [&](uint32_t number) { return channels_[number].size - parts[number]; };
+    const auto add = [&](uint32_t number, uint32_t share) {
+        const auto more = static_cast<uint32_t>(std::min<size_t>(missing(number), std::min(share, left)));
+        parts[number] += more;
+        left -= more;
+    };
     for (uint32_t i = 0; i < channel_count; ++i) {
         if (channels_[i].size > 0 && sent_ >= channels_[i].turn) {
-            parts[i] = static_cast<uint32_t>(std::min<size_t>(channels_[i].size, most / channel_count));
-            left -= parts[i];
-            channels_[i].turn = sent_ + queued_below(i);
+            add(i, most / channel_count);
+            channels_[i].turn = turn_after(i);
         }
     }
-    for (uint32_t i = 0; i < channel_count; ++i) {
-        const auto more = static_cast<uint32_t>(std::min<size_t>(channels_[i].size - parts[i], left));
-        parts[i] += more;
-        left -= more;
+    for (uint32_t i = 0; i < first_bulk_channel; ++i)
+        add(i, left);
+    while (left > 0) { // what one doesn't need of its share is for the others
+        uint32_t sharers = 0;
+        for (uint32_t i = first_bulk_channel; i < channel_count; ++i)
+            sharers += missing(i) > 0;
+        if (sharers == 0)
+            break;
+        const uint32_t share = (left + sharers - 1) / sharers;
+        for (uint32_t i = first_bulk_channel; i < channel_count; ++i)
+            add(i, share);
     }
     return parts;
 }
@@ -165,29 +186,44 @@ uint32_t channel_stream_t::set_window_level(int32_t level) {
 void channel_stream_t::tell_window() {
     log_write_l6(
         log_, "level %u: window %u, block %u", window_.level(), window_.size(), window_.block_size());
-    update_block_limit();
+    update_room();
 }
 
 void channel_stream_t::apply_window() {
     has_marks_ = true;
-    update_block_limit();
+    update_room();
 }
 
-// Between the two marks the limit stays as it is.
-void channel_stream_t::update_block_limit() {
-    const auto first_beyond = [&](uint32_t mark) {
-        size_t queued = frames_->pending_output();
-        uint32_t number = 0;
-        while (number < channel_count && (queued += channels_[number].size) <= mark)
-            ++number;
-        return number;
-    };
-    const uint32_t limit =
-        has_marks_ || rate_limit_ > 0
-            ? std::clamp(block_limit_, first_beyond(window_.lower_mark()), first_beyond(window_.upper_mark()))
-            : channel_count;
-    if (limit != std::exchange(block_limit_, limit))
-        port_actor_t::send<block_limit_msg_t>(limit);
+// Between the two marks each channel stays as it is.
+void channel_stream_t::update_room() {
+    const bool has_marks = has_marks_ || rate_limit_ > 0;
+    channel_set_t room = room_;
+    size_t in_front = frames_->pending_output(), all = in_front, largest = 0;
+    for (uint32_t i = 0; i < channel_count; ++i) {
+        const size_t queued = in_front + channels_[i].size;
+        if (!has_marks || queued <= window_.lower_mark())
+            room.set(i);
+        else if (queued > window_.upper_mark())
+            room.reset(i);
+        if (i < first_bulk_channel)
+            in_front = queued;
+        all += channels_[i].size;
+        if (!channels_[i].queue.empty())
+            largest = std::max<size_t>(largest, channels_[i].queue.front().bytes.size());
+    }
+    const bool is_overfull = all - largest >= (is_overfull_ ? max_queued / 2 : max_queued);
+    const bool has_changed = room != room_ || is_overfull != is_overfull_;
+    room_ = room;
+    is_overfull_ = is_overfull;
+    if (has_changed)
+        port_actor_t::send<block_limit_msg_t>(block_limit());
+}
+
+uint32_t channel_stream_t::block_limit() const {
+    uint32_t number = 0;
+    while (number < channel_count && room_[number])
+        ++number;
+    return number;
 }
 
 void channel_stream_t::set_rate_limit(uint32_t kib_per_second) {

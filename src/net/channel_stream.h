@@ -17,14 +17,19 @@
 
 namespace vorlix {
 
-FIBER_NOTICE(block_limit_msg_t, (uint32_t, block_limit)); // channels from this one on shall queue no more
+constexpr uint8_t first_bulk_channel = 6;
+
+using channel_set_t = std::bitset<channel_count>;
+
+FIBER_NOTICE(block_limit_msg_t, (uint32_t, block_limit)); // room() or is_overfull() has changed
 
 // Eleven channels of records over one framed stream: all that two computers exchange in a session.
 //
 //   write_...()  ->  a queue for each channel  ->  packets of at most one block  ->  the framed stream
 //
 // The lower a channel's number, the sooner its records leave. But when all that was queued before a record
-// has left, it gets its share of each packet, so a channel that is always full holds up no other.
+// has left, it gets its share of each packet, so a channel that is always full holds up no other. The
+// channels for bulk, from 6 on, share evenly what those before them leave, however much each has queued.
 //
 // chunk_reader_t shows what that looks like on the wire, and send_window_t decides how much of it may wait.
 //
@@ -49,7 +54,13 @@ public:
     void apply_window();                          // tells whoever fills it, by block_limit_msg_t
     void set_rate_limit(uint32_t kib_per_second); // does so too; below 10 there is none
 
-    uint32_t block_limit() const { return block_limit_; }
+    // The channels that may queue more. A lower one that may not stops all behind it, but one for bulk only
+    // itself: so each has its own share queued.
+    channel_set_t room() const { return room_; }
+    uint32_t block_limit() const; // the first one that may not; 11 when all may
+    // Somebody minds none of that, and 16 MiB wait. True until half has left: nothing is read from him
+    // meanwhile.
+    bool is_overfull() const { return is_overfull_; }
     const send_window_t& window() const { return window_; }
 
 private:
@@ -75,7 +86,8 @@ private:
     std::array<uint32_t, channel_count> divide(uint32_t most);
     void move_part(uint32_t number, uint32_t size, byte_fifo_t& packet);
     size_t queued_below(uint32_t number) const;
-    void update_block_limit();
+    uint64_t turn_after(uint32_t number) const;
+    void update_room();
     void tell_window();
     void add_record(uint8_t channel, blob_t record, messages_t& messages);
 
@@ -85,7 +97,8 @@ private:
 
     uint64_t sent_ = 0;
     bool has_marks_ = false;
-    uint32_t block_limit_ = channel_count;
+    channel_set_t room_ = channel_set_t().set();
+    bool is_overfull_ = false;
 
     send_window_t window_;
     uint64_t rate_limit_ = 0; // bytes in a second

@@ -37,24 +37,27 @@ struct ends_t {
         while (fiber::fiber_sleep(5) && size != lower->written.size());
         return std::string(text_of(lower->written.unread()));
     }
-    // The numbers of the channels in the order in which they got a part of the packets.
-    std::string order() const {
-        std::string numbers;
+    struct part_t {
+        uint32_t packet, channel, size;
+    };
+    std::vector<part_t> parts() const {
+        std::vector<part_t> parts;
         const std::string all = written();
         byte_reader_be_t reader(bytes_of(all));
-        uint32_t packet = 0, size = 0;
-        for (reader.read_varint32(packet); !reader.failed(); reader.read_varint32(packet)) {
-            const uint32_t end = reader.position() + packet;
+        uint32_t packet_size = 0;
+        reader.read_varint32(packet_size);
+        for (uint32_t packet = 0; !reader.failed(); reader.read_varint32(packet_size), ++packet) {
+            const uint32_t end = reader.position() + packet_size;
             while (!reader.failed() && reader.position() < end) {
                 uint8_t channel = 0;
+                uint32_t size = 0;
                 reader.read_u8(channel);
                 reader.read_varint32(size);
                 reader.read_span(size);
-                numbers += std::to_string(channel);
+                parts.push_back({packet, channel, size});
             }
-            numbers += ' ';
         }
-        return numbers;
+        return parts;
     }
     std::string reports() const {
         std::string text;
@@ -191,7 +194,37 @@ TEST(channel_stream, lets_no_channel_hold_up_another_for_ever) {
         for (int i = 0; i < 20; ++i)
             ends.write(std::string(4096, '2'), 2);
         ends.write("first", 0);
-        EXPECT_TRUE(ends.order().starts_with("02 2 2 2 2 27 2 2 ")) << ends.order();
+        std::string order;
+        uint32_t packet = 0;
+        for (const auto& part : ends.parts()) {
+            if (std::exchange(packet, part.packet) != part.packet)
+                order += ' ';
+            order += std::to_string(part.channel);
+        }
+        EXPECT_TRUE(order.starts_with("02 2 2 2 2 27 2 2 ")) << order;
+    });
+}
+
+TEST(channel_stream, divides_the_line_evenly_among_channels_for_bulk) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.write(std::string(200'000, 'x'), 6);
+        ends.write(std::string(3'000, 'x'), 7);
+        for (int i = 0; i < 10; ++i)
+            ends.write(std::string(10'000, 'x'), 8);
+        ends.write(std::string(30'000, 'x'), 3);
+        std::array<uint32_t, channel_count> sent = {};
+        for (const auto& part : ends.parts()) {
+            sent[part.channel] += part.size;
+            if (sent[3] < 30'000) {
+                EXPECT_LT(sent[6] + sent[7] + sent[8], 2'000u) << "that one comes first";
+            } else if (part.channel == 8 && sent[8] < 100'000) {
+                EXPECT_NEAR(sent[6], sent[8], 100);
+            }
+        }
+        EXPECT_GT(sent[6], 200'000u);
+        EXPECT_GT(sent[7], 3'000u);
+        EXPECT_GT(sent[8], 100'000u);
     });
 }
 
@@ -221,6 +254,43 @@ TEST(channel_stream, tells_which_channels_may_go_on) {
         EXPECT_EQ(ends.stream->block_limit(), 11u);
         ends.write(std::string(6'000, 'x'), 4);
         EXPECT_EQ(ends.stream->block_limit(), 4u);
+    });
+}
+
+TEST(channel_stream, has_room_for_one_download_while_another_fills_its_own) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.stream->apply_window();
+        const auto room_after = [&](uint8_t channel) {
+            ends.write(std::string(12'000, 'x'), channel);
+            return ends.stream->room().to_string();
+        };
+        EXPECT_EQ(room_after(6), "11110111111");
+        EXPECT_EQ(room_after(8), "11010111111");
+        EXPECT_EQ(room_after(3), "00000000111");
+        EXPECT_EQ(ends.reports(), "limit=6 limit=6 limit=3 ");
+        ends.written();
+        EXPECT_TRUE(ends.stream->room().all());
+    });
+}
+
+TEST(channel_stream, tells_when_far_too_much_is_queued_and_when_half_has_left) {
+    run_in_fiber([] {
+        const ends_t ends;
+        ends.write(std::string(40 << 20, 'x'), 7); // a single picture isn't too much
+        for (int i = 0; i < 16; ++i) {
+            EXPECT_FALSE(ends.stream->is_overfull());
+            ends.write(std::string(1 << 20, 'x'), 8);
+        }
+        EXPECT_TRUE(ends.stream->is_overfull());
+        EXPECT_EQ(ends.reports(), "limit=11 ");
+        ends.lower->room = 15 << 20; // half of it for the picture
+        ends.lower->go_on();
+        fiber::fiber_sleep(100);
+        EXPECT_TRUE(ends.stream->is_overfull());
+        ends.written();
+        EXPECT_FALSE(ends.stream->is_overfull());
+        EXPECT_EQ(ends.reports(), "limit=11 ");
     });
 }
 
