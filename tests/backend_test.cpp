@@ -130,10 +130,11 @@ private:
                 if (verb == "want" && words >> permission >> is_on) {
                     session->request_permission(permission_id_t{permission}, is_on);
                 } else if (verb == "press" && words >> key) {
-                    session->send_pointer({.place = {400, 300}, .buttons = peer::pointer_t::left_down});
-                    session->send_key(key_events(std::string(1, key)).front());
+                    session->input().send_pointer(
+                        {.place = {400, 300}, .buttons = peer::pointer_t::left_down});
+                    session->input().send_key(key_events(std::string(1, key)).front());
                 } else if (verb == "restart") {
-                    session->restart_remote(false);
+                    session->find<remote_restart_t>()->restart(false);
                 } else if (verb == "switch") {
                     session->switch_sides();
                 } else if (verb == "state" && words >> permission) {
@@ -202,7 +203,8 @@ TEST_F(backend, takes_back_whatever_is_in_use) {
         EXPECT_TRUE(eventually([&] { return first.state(c.permission) != "forbidden"; }));
     }
     second.say("restart");
-    EXPECT_TRUE(second.has_heard("event 9")) << second.say("heard"); // not allowed
+    EXPECT_TRUE(second.has_heard("notice kl.dlg.closed.restart_disallowed.title"))
+        << second.say("heard"); // not allowed
 
     // Who is gone leaves nothing behind, and the other one goes on.
     EXPECT_TRUE(hold(first, 'a', host));

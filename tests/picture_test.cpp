@@ -130,7 +130,7 @@ void view(wishes_t& wishes, const std::string& display) {
                 session->settings().quality_adaptive.set(false);
                 session->settings().quality_preset.set(wishes.preset);
                 session->settings().quality_lossless.set(wishes.is_lossless);
-                session->select_monitor(static_cast<uint8_t>(wishes.monitor));
+                session->screen().select_monitor(static_cast<uint8_t>(wishes.monitor));
             });
             wishes.done = count;
         }

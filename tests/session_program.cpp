@@ -84,10 +84,10 @@ int run_frontend(const process_start_t& start, const role_t& role) {
     link.add_handler(record_handler<local::host_t>([](const auto&) { note("frontend", "waiting"); }));
     link.add_handler(
         record_handler<local::session_start_t>([](const auto&) { note("frontend", "running"); }));
-    link.add_handler(record_handler<local::event_t>([&](const auto& event) {
-        note("frontend", string_format("event %u", event->event));
-        if (event->event == local::session_event_t::display_is_back)
-            link.send(local::command_t(local::command_t::kind_t::display_is_clear));
+    link.add_handler(record_handler<local::notice_t>([&](const auto& event) {
+        note("frontend", string_format("event %u", event->kind));
+        if (event->kind == peer::notice_kind_t::display_is_back)
+            link.send(local::notice_t(peer::notice_kind_t::go_on));
     }));
     link.add_handler(record_handler<local::session_forward_t>([](const auto&) {}));
     session.start();

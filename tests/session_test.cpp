@@ -57,7 +57,7 @@ void kill_each(bool is_running) { // else the host's user is still being asked
         {frontend, is_running ? "running" : "waiting", "end tramix_ipc_error"},
         {viewers_service, "service gone", "end result_closed"},
         {hosts_service, "end result_closed", "service gone"},
-        {backend, is_running ? "event 4" : "waiting", is_running ? "admitted" : "asked"},
+        {backend, is_running ? "event 3" : "waiting", is_running ? "admitted" : "asked"},
     };
     const computer_t alice, bob;
     test_machine_t::join(alice.machine, "10.0.0.1", bob.machine, "10.0.0.2");

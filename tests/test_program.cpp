@@ -20,6 +20,11 @@
 namespace app {
 namespace {
 
+// The backend has told its service all that it had to.
+struct has_told_t : packet_class_t<has_told_t, 250, 0> {
+    void fields(record_io_t&) override {}
+};
+
 constexpr const char* setting_of_user = "kl.ui.comment_session";
 
 // Finds the service, tells by which identity and at which port others know it, and stays until its input
@@ -118,7 +123,7 @@ int run_backend(const process_start_t& start, const role_t& role) {
     ipc::blocked_devices_t blocked;
     blocked.devices = {7, 9};
     service.channel().send(blocked);
-    service.channel().send(ipc::managed_settings_taken_t()); // a sign for try_backends()
+    service.channel().send(has_told_t()); // a sign for try_backends()
     while (service.channel().is_connected())
         sleep_ms(10);
     return 0;
@@ -135,9 +140,8 @@ int note_unblocked(const process_start_t& start, const role_t& /*role*/) {
 // Two sessions at anna's screen begin at the same moment; then her backend dies.
 void try_backends(app_controller_t& service) {
     const auto has_told = std::make_shared<bool>(false); // what it blocks; the next one tells it, too
-    service.serve<ipc::managed_settings_taken_t>(
-        ipc_sender_t::anybody,
-        [has_told](ipc_port_t& /*from*/, const ipc::managed_settings_taken_t&) { *has_told = true; });
+    service.table().serve<has_told_t>(
+        ipc_sender_t::anybody, [has_told](ipc_port_t& /*from*/, const has_told_t&) { *has_told = true; });
     const login_session_t screen{5, 1001, ":5"};
     std::array<ref_ptr<ipc_port_t>, 2> links;
     const auto first = fiber::fiber_spawn([&] { links[0] = service.open_backend(screen, 30000); });

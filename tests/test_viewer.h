@@ -24,6 +24,7 @@
 #include "input/test_typing.h"
 #include "net/test_network.h"
 #include "security/permission_profiles.h"
+#include "session/viewer_features.h"
 
 // For tests only: what a viewer's process is but for its windows, so that whole sessions run without any.
 namespace app {
@@ -74,13 +75,10 @@ public:
         hear("state " + number +
              (state == connection_state_t::closed ? " " + std::string(reason.to_string().view()) : ""));
     }
-    void show_session_event(session_notice_t notice) override {
-        hear("event " + std::to_string(static_cast<uint32_t>(notice)));
-    }
+    void show_notice(const session_notice_t& notice) override { hear(std::string("notice ") + notice.title); }
     void show_password_dialog(bool /*may_remember*/, uint32_t flags) override {
         hear("password " + std::to_string(flags));
     }
-    void show_terminal_dialog() override { hear("terminal"); }
     void show_two_factor_dialog() override { hear("code"); }
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override {
         hear("monitors " + std::to_string(monitors.count()));

@@ -20,7 +20,6 @@ constexpr char password[] = "open sesame";
 struct computer_t {
     explicit computer_t(const std::string& settings) {
         machine.output("mkdir -p ~/.kelvane; printf '" + settings + "' >~/.kelvane/system.conf", anna);
-        EXPECT_TRUE(eventually([&] { return machine.output("ls /tmp/.X11-unix/X5 2>/dev/null") != ""; }));
     }
     child_process_t start(std::vector<std::string> arguments) const {
         return machine.start(
@@ -37,9 +36,9 @@ struct computer_t {
     }
 
     test_machine_t machine;
-    child_process_t server = machine.start(
-        {.arguments = {"Xvfb", display, "-screen", "0", "800x600x24", "-noreset", "-ac", "-nolisten", "tcp"},
-         .output = "/dev/null"});
+    test_x_server_t server{
+        test_program_t{.arguments = {"Xvfb", display, "-screen", "0", "800x600x24"}, .output = "/dev/null"},
+        [this](const test_program_t& program) { return machine.start(program); }};
     std::optional<used_service_t> service;
     std::vector<std::string> variables;
 };
@@ -99,9 +98,9 @@ struct pair_t {
 void type(test_frontend_t& frontend, session_t& session, const std::string& text) {
     EXPECT_TRUE(eventually([&] { return session.permission_state(permission_id_t::input).is_enabled(); }));
     // Beside the window that tells who is here: that one takes no keys from viewers.
-    frontend.on_ui([&] { session.send_pointer({.place = {400, 50}}); });
+    frontend.on_ui([&] { session.input().send_pointer({.place = {400, 50}}); });
     for (const view_key_event_t& event : key_events(text))
-        frontend.on_ui([&] { session.send_key(event); });
+        frontend.on_ui([&] { session.input().send_key(event); });
 }
 
 TEST_F(viewing, shows_the_other_screen_and_types_there) {
@@ -213,7 +212,7 @@ TEST_F(viewing, goes_on_when_the_other_display_is_back) {
             auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
             EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
             write_file("/tmp/runs", "");
-            EXPECT_TRUE(view.has_heard("event 3")) << view.heard();
+            EXPECT_TRUE(view.has_heard("notice kl.dlg.closed.backend_fault.title")) << view.heard();
             EXPECT_TRUE(view.has_heard("cleared")) << view.heard();
             EXPECT_TRUE(view.has_heard("state 8")) << view.heard();
             EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
@@ -245,8 +244,8 @@ TEST_F(viewing, goes_on_when_the_line_does) {
         EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
         write_file("/tmp/sees", "");
         EXPECT_TRUE(eventually([&] { // he looks whether it still works
-            frontend.on_ui([&] { session->request_refresh(); });
-            return view.has_heard("event 3", 100);
+            frontend.on_ui([&] { session->screen().request_refresh(); });
+            return view.has_heard("notice kl.dlg.closed.backend_fault.title", 100);
         })) << view.heard();
         write_file("/tmp/waits", "");
         EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
@@ -310,7 +309,7 @@ TEST_F(viewing, follows_the_active_window_to_another_monitor) {
         frontend.on_ui([&] { session->settings().follow_remote_focus.set(1); });
         write_file("/tmp/sees", "");
         EXPECT_TRUE(view.has_heard("monitor 1")) << view.heard();
-        frontend.on_ui([&] { session->select_monitor(1); });
+        frontend.on_ui([&] { session->screen().select_monitor(1); });
         EXPECT_TRUE(eventually([&] { return view.picture(1); }));
         frontend.end(session);
     };
@@ -376,7 +375,7 @@ TEST_F(viewing, comes_back_by_itself_after_a_restart) {
         test_view_t view;
         auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
         EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
-        frontend.on_ui([&] { session->restart_remote(false); });
+        frontend.on_ui([&] { session->find<remote_restart_t>()->restart(false); });
         ASSERT_TRUE(view.has_heard("state 7")) << view.heard();
         write_file("/tmp/restarts", "");
         EXPECT_TRUE(view.has_heard("state 4", 60000)) << view.heard();

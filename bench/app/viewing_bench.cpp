@@ -48,7 +48,8 @@ std::string measure_session(const person_t& viewer, const std::string& address, 
         eventually([&] { return session->permission_state(permission_id_t::input).is_enabled(); });
         const std::vector<view_key_event_t> key = key_events("x");
         hand_t hand = {[&](bool is_down) {
-                           frontend.on_ui([&] { session->send_key(is_down ? key.front() : key.back()); });
+                           frontend.on_ui(
+                               [&] { session->input().send_key(is_down ? key.front() : key.back()); });
                        },
                        [&](uint32_t ms) {
                            const uint64_t shown = view.shown();
@@ -61,7 +62,7 @@ std::string measure_session(const person_t& viewer, const std::string& address, 
                                 session->request_permission(permission_id_t::privacy_feature, false);
                             });
                     },
-                    [&](uint32_t ms) { return view.has_heard("event 13", ms); }};
+                    [&](uint32_t ms) { return view.has_heard("notice kl.dlg.privacy_failed.title", ms); }};
         times = measure(hand, delay);
     }
     frontend.end(session);

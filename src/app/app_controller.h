@@ -1,23 +1,24 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
-#include <map>
+#include <memory>
 #include <vector>
 
 #include "actor/fiber.h"
 #include "actor/timer.h"
-#include "app/process_launcher.h"
+#include "app/backends.h"
+#include "app/features.h"
 #include "app/relay_settings.h"
+#include "app/subjects.h"
 #include "desktop/bus_thread.h"
-#include "session/service_process.h"
+#include "feature/service_process.h"
 #include "session/sessions.h"
 
 namespace app {
 
 // The service: what its processes share, and what they can ask of it.
 //
-//   a process    ── hello ──> greeting ──> its records, by the table that serve() fills
+//   a process    ── hello ──> greeting ──> its records, by the table, to which each subject adds its rows
 //   a frontend   ── session request ──> a session, for as long as its link lasts
 //
 // Each of them has a fiber of its own, so none waits for another.
@@ -37,67 +38,38 @@ public:
     app_controller_t(const app_controller_t&) = delete;
     app_controller_t& operator=(const app_controller_t&) = delete;
 
-    // A row of the table: what happens with a record, and who may send it. The call runs on the fiber of that
-    // process and may wait: only the next records of the same process wait with it.
-    template <class Record>
-    void serve(ipc_sender_t who, callable_t<void(ipc_port_t& from, const Record& record)> call) {
-        rows_[Record::packet_info.type] = {
-            who,
-            [](prot_registry_t& records) { records.add<Record>(); },
-            [call = std::move(call)](ipc_port_t& from, const packet_t& record) {
-                call(from, static_cast<const Record&>(record));
-            }};
-    }
-
     // Returns when the service is to end. A user's own does so by itself, ten seconds after its last window.
     void run();
 
-    bool is_system_wide() const override { return launcher_.installation().is_system_wide; }
+    bool is_system_wide() const override { return backends_.launcher().installation().is_system_wide; }
     config_store_t& settings() override { return settings_; }
     vorlix::vorlix_node& node() override { return node_; }
     ipc_service_t& processes() override { return processes_; }
     dispatcher_t& disk() override { return threads_.disk; }
     dispatcher_t& workers() override { return threads_.workers; }
-    ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) override;
+    const service_feature_list_t& features() override { return features_; }
+    ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) override {
+        return backends_.open(screen, deadline);
+    }
     ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
-                                    fiber::deadline_t deadline) override;
+                                    fiber::deadline_t deadline) override {
+        return backends_.open_window(screen, is_asked_for, deadline);
+    }
+    ipc_record_table_t& table() { return table_; } // of what processes can ask
     void restart_computer(callable_t<void(bool)> report) override;
 
 private:
     FIBER_MSG(layer_saved_msg_t, (layer_id_t, layer));
-    FIBER_MSG(processes_changed_msg_t);
-
-    struct row_t {
-        ipc_sender_t who = ipc_sender_t::root;
-        void (*add_class)(prot_registry_t&) = nullptr;
-        callable_t<void(ipc_port_t& from, const packet_t& record)> call = {};
-    };
-    struct backend_t {
-        enum class state_t { runs, has_crashed, is_cleaned_up_after };
-
-        login_session_t screen;
-        process_handle_t process = {}; // none while it is being started
-        state_t state = state_t::runs;
-        array_t<uint32_t> blocked_devices = {};
-        bool has_taken_any = false; // from the local user
-        uint32_t silent_ms = 0;
-    };
 
     void fill_table();
     void serve_link(const ref_ptr<ipc_port_t>& link);
     void serve_process(ipc_port_t& link);
-    void serve_record(ipc_port_t& link, const packet_t& record);
     void watch_network(bool is_on); // for the calling fiber
     void send_network_state(ipc_port_t& link) const;
 
     void on_layer_changed(layer_id_t layer, const ipc_port_t* by);
-    void on_process_end(int32_t pid, int status);
     void on_processes_changed();
-    void clean_up_after(backend_t& backend);
-    void watch_backends();
     bool is_used() const;
-    ref_ptr<ipc_port_t> open_link(process_handle_t process, fiber::deadline_t deadline);
-    bool wait_for_processes(fiber::deadline_t deadline); // until some have come or gone
 
     log_source_t log_{"controller"};
     const ref_ptr<fiber::fiber_t> fiber_{&fiber::calling_fiber()};
@@ -105,15 +77,14 @@ private:
     config_store_t& settings_;
     vorlix::vorlix_node& node_;
     ipc_service_t processes_;
-    process_launcher_t launcher_;
+    backends_t backends_;
     relay_settings_t relay_settings_;
-    std::array<row_t, 256> rows_;
+    ipc_record_table_t table_;
     fiber::timer_t idle_;
-    uint32_t newcomers_ = 0;                 // links that haven't said hello yet
-    std::map<uint32_t, backend_t> backends_; // by their login session's number
-    bool are_backends_watched_ = false;
-    std::vector<ref_ptr<fiber::fiber_t>> waiting_; // for processes
-    sessions_t sessions_{*this};                   // uses all of the others
+    uint32_t newcomers_ = 0; // links that haven't said hello yet
+    const service_feature_list_t features_ = service_features();
+    std::vector<std::unique_ptr<service_subject_t>> subjects_;
+    sessions_t sessions_{*this}; // uses all of the others
 };
 
 } // namespace app

@@ -36,6 +36,8 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
         next_sign_.start_once(1000 * uint64_t{record.has_any() ? record.sign_ms : record.rest_sign_ms});
     };
     desktop_ = std::make_unique<shared_desktop_t>(store_, tell_service, may_be_dark);
+    features_ = host_features(
+        {.settings = store_, .pool = pool_, .ui = ui, .x11 = desktop_->x11, .desktop = desktop_.get()});
     service_ = std::make_unique<service_client_t>(
         start.installation, pool_, std::move(end), store_, ipc::role_t::backend);
     service_->channel().set_connect_handler([this] { ui_.post({this, &backend_runner_t::accept_links}); });
@@ -49,6 +51,7 @@ backend_runner_t::~backend_runner_t() {
     patience_.stop();
     desktop_->x11.watch_remove(end_signal(), this);
     ui_thread_.send([this] { sessions_.clear(); });
+    features_.clear();
     desktop_ = nullptr; // what it gives back is told to the service
     service_ = nullptr;
 }
@@ -82,6 +85,7 @@ void backend_runner_t::accept_links() {
                                                  .ui = ui_thread_,
                                                  .settings = store_,
                                                  .desktop = *desktop_,
+                                                 .features = features_,
                                                  .window = window_,
                                                  .on_end = {this, &backend_runner_t::on_session_end}},
                 std::move(link)));

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "app/features.h"
 #include "app/roles.h"
 #include "app/service_client.h"
 #include "base/threads/msg_port.h"
@@ -48,6 +49,7 @@ private:
     worker_pool_t pool_;
     std::unique_ptr<service_client_t> service_;
     std::unique_ptr<shared_desktop_t> desktop_;
+    feature_list_t features_;
     accept_window_t* window_ = nullptr;
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
     bool is_ending_ = false;

@@ -40,6 +40,7 @@ public:
 private:
     // For the windows
     session_t::surroundings_t surroundings() override { return runner_.surroundings(); }
+    lasting_sender_t& service() override { return runner_.service(); }
     void open_window(const string_t& address) override {
         string_array_t arguments;
         if (!address.is_empty())
@@ -74,7 +75,7 @@ private:
         network_ = state;
         window_->refresh();
     }
-    void on_settings_page(uint8_t /*page*/) override {}
+    void on_settings_page(uint8_t page) override { window_->show_page(main_page_kind_t::settings, page); }
     void on_session(link_end_t link) override { window_->show_session(std::move(link)); }
 
     installation_t& installation_;

@@ -7,8 +7,8 @@
 #include "app/process_launcher.h"
 #include "base/system/clocks.h"
 #include "base/system/version.h"
+#include "feature/local_identity.h"
 #include "ipc/service_socket.h"
-#include "session/local_identity.h"
 
 namespace app {
 
@@ -21,6 +21,7 @@ frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t&
     has_system_settings_ = installation_.is_system_wide;
     if (!installation_.load_settings(role.mode, role.settings, store_))
         throw construct_exception_t("The settings can't be used.");
+    features_ = viewer_features({.settings = store_, .pool = pool_, .ui = ui, .x11 = x11_});
     disk_.start("disk");
     store_.save_on(disk_);
     pool_.start();
@@ -33,6 +34,7 @@ frontend_runner_t::~frontend_runner_t() {
     workers_.close();
     finding_.close();
     finder_.stop();
+    lasting_.set_service(nullptr);
     service_.reset();
     pool_.stop();
 }
@@ -49,6 +51,7 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
             .ui = ui_thread_,
             .x11 = x11_,
             .settings = store_,
+            .features = features_,
             .open_link =
                 [this](const auto& then) {
                     finding_.post([this, then] {
@@ -87,6 +90,7 @@ link_end_t frontend_runner_t::wait_for_service() {
 void frontend_runner_t::find(bool is_called) {
     if (service_ && service_->channel().is_connected())
         return;
+    lasting_.set_service(nullptr);
     service_.reset();
     link_end_t end = has_system_settings_ ? wait_for_service() : link_end_t();
     if (!end.is_valid() && !newer_program().is_empty())
@@ -106,6 +110,7 @@ void frontend_runner_t::find(bool is_called) {
         service_.reset();
         return tell([](service_listener_t& listener) { listener.on_service(false); });
     }
+    lasting_.set_service(&service_->channel());
     tell([](service_listener_t& listener) { listener.on_service(true); });
     workers_.post([this] {
         auto record = make_ref<ipc::describe_machine_t>();

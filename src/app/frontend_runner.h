@@ -3,11 +3,13 @@
 #include <memory>
 #include <stop_token>
 
+#include "app/features.h"
 #include "app/roles.h"
 #include "app/service_client.h"
 #include "base/threads/msg_loop.h"
 #include "base/threads/msg_port.h"
 #include "display/x_dispatcher.h"
+#include "ipc/lasting_sender.h"
 #include "session/session.h"
 
 namespace app {
@@ -49,7 +51,8 @@ public:
     x_dispatcher_t& x11() { return x11_; }
     session_t::surroundings_t surroundings();
 
-    void reconnect_relay(); // at once
+    lasting_sender_t& service() { return lasting_; } // outlives each of them
+    void reconnect_relay();                          // at once
 
 private:
     // On the thread "service": until there is one, it may take a minute
@@ -70,6 +73,8 @@ private:
     x_dispatcher_t x11_;
     worker_pool_t pool_;
     msg_loop_t finder_;
+    feature_list_t features_;
+    lasting_sender_t lasting_;
     std::unique_ptr<service_client_t> service_; // only for "service"
     msg_port_t ui_;
     msg_port_t finding_;

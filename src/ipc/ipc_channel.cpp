@@ -27,9 +27,9 @@ std::shared_ptr<msg_loop_t> shared_loop() {
 
 } // namespace
 
-ipc_channel_t::ipc_channel_t(worker_pool_t& pool, link_end_t end)
+ipc_channel_t::ipc_channel_t(worker_pool_t& pool, link_end_t end, dispatcher_t& handlers)
     : service_t(pool), link_(end.is_valid() ? std::make_unique<link_t>(std::move(end)) : nullptr),
-      port_(pool.workers()) {}
+      port_(handlers) {}
 
 void ipc_channel_t::send(const packet_t& record) {
     if (link_)

@@ -21,12 +21,14 @@ namespace app {
 //   pool.call([&] { channel.start(); });
 //   channel.send(hello);
 //
-// All handlers run on the workers, one at a time and in the order of the records. While one runs, nothing
-// more is read, so the sender notices when they are slow. One thread, "ipc", watches all links of the
-// process.
+// All handlers run on the workers, or on a strand of them, one at a time and in the order of the records.
+// While one runs, nothing more is read, so the sender notices when they are slow. One thread, "ipc", watches
+// all links of the process.
 class ipc_channel_t : public service_t, public packet_sender_t {
 public:
-    ipc_channel_t(worker_pool_t& pool, link_end_t end);
+    ipc_channel_t(worker_pool_t& pool, link_end_t end)
+        : ipc_channel_t(pool, std::move(end), pool.workers()) {}
+    ipc_channel_t(worker_pool_t& pool, link_end_t end, dispatcher_t& handlers);
     bool is_connected() const { return link_ && !has_ended_; }
 
     // Before the start.

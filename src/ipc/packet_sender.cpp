@@ -5,7 +5,8 @@ namespace app {
 void record_receiver_t::add_handler(record_handler_t handler) {
     {
         const std::lock_guard guard(mutex_);
-        handler.add_reader(records_);
+        if (!handler.add_reader(records_))
+            log_write_l1("record receiver", "records of type %u would have two classes", handler.type);
     }
     handlers_.add(std::move(handler));
 }

@@ -4,28 +4,34 @@ namespace base {
 
 void record_handler_table_t::add(record_handler_t handler) {
     const uint8_t type = handler.type;
-    std::shared_ptr<const entry_t> entry(new entry_t{std::move(handler)});
     const std::lock_guard guard(mutex_);
-    if (entries_.contains(type))
-        log_write_l1(log_, "records of type %u have a handler already", type);
-    entries_[type].swap(entry);
+    entries_[type].emplace_back(new entry_t{std::move(handler)});
 }
 
 void record_handler_table_t::remove(uint8_t type) {
     std::unique_lock lock(mutex_);
     const auto removed = entries_.extract(type);
     lock.unlock();
-    if (removed)
-        removed.mapped()->calls.wait();
+    if (!removed)
+        return;
+    for (const auto& entry : removed.mapped())
+        entry->calls.wait();
 }
 
 void record_handler_table_t::deliver(const ref_ptr<packet_t>& record) const {
-    std::unique_lock lock(mutex_);
-    const auto found = entries_.find(record->type());
-    const auto entry = found != entries_.end() ? found->second : nullptr; // the handler may remove itself
-    const auto running = entry ? entry->calls.enter() : call_guard_t::running_t();
-    lock.unlock();
-    if (!entry || !entry->handler.call(record))
+    std::vector<std::pair<std::shared_ptr<const entry_t>, call_guard_t::running_t>> called;
+    {
+        const std::lock_guard guard(mutex_);
+        const auto found = entries_.find(record->type());
+        if (found != entries_.end()) {
+            for (const auto& entry : found->second) // which may remove itself
+                called.emplace_back(entry, entry->calls.enter());
+        }
+    }
+    bool is_handled = false;
+    for (const auto& [entry, running] : called)
+        is_handled |= entry->handler.call(record);
+    if (!is_handled)
         log_write_l4(log_, "nothing handles a record of type %u", record->type());
 }
 

@@ -16,11 +16,11 @@ public:
         makers_[T::packet_info.type] = &make<T>;
     }
     template <class T>
-    bool add() { // false when the type has a class already, which stays
-        if (has(T::packet_info.type))
-            return false;
-        set<T>();
-        return true;
+    bool add() { // false when the type has another class, which stays
+        auto& maker = makers_[T::packet_info.type];
+        if (!maker)
+            maker = &make<T>;
+        return maker == &make<T>;
     }
     void clear(uint32_t type);
     bool has(uint8_t type) const { return makers_[type] != nullptr; }

@@ -3,6 +3,7 @@
 #include "base/bytes/encodings.h"
 #include "base/bytes/reader.h"
 #include "base/bytes/writer.h"
+#include "security/rights.h"
 
 namespace app {
 
@@ -45,6 +46,11 @@ permission_value_t read_value(byte_reader_t& reader) {
 }
 
 } // namespace
+
+bool permission_profile_t::has(permission_id_t id) const {
+    const auto is_on = [this](permission_id_t other) { return values[other] == permission_value_t::on; };
+    return is_on(id) && is_on(right_of(id).needs.value_or(id));
+}
 
 permission_profile_t unset_permission_profile() {
     permission_profile_t profile;

@@ -36,7 +36,7 @@ struct permission_profile_t {
     bool show_fixed = false;
     bool can_switch_fixed = false;
 
-    bool has(permission_id_t id) const { return values[id] == permission_value_t::on; }
+    bool has(permission_id_t id) const; // it is on, and so is what it needs
     bool is_changeable(permission_id_t id) const { return changeable[id] == permission_value_t::on; }
     bool is_enabled() const { return enabled == permission_value_t::on; }
     bool can_switch() const { return can_switch_profile == permission_value_t::on; }

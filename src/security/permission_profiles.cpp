@@ -7,6 +7,7 @@
 #include "base/crypto/secrets.h"
 #include "base/system/random.h"
 #include "security/profile_settings.h"
+#include "security/rights.h"
 
 namespace app {
 
@@ -334,12 +335,10 @@ bool permission_profiles_t::save_permissions(char_view_t name, permission_profil
     if (!id)
         return false;
     if (profile.values[permission_id_t::input] == permission_value_t::off) {
-        for (const permission_id_t needs_input : {permission_id_t::restart,
-                                                  permission_id_t::privacy_feature,
-                                                  permission_id_t::sas,
-                                                  permission_id_t::block_input,
-                                                  permission_id_t::lock_desk})
-            profile.values[needs_input] = permission_value_t::off;
+        for (const right_t& right : all_rights()) {
+            if (right.needs == permission_id_t::input)
+                profile.values[right.permission] = permission_value_t::off;
+        }
     }
     const config_batch_t batch(store);
     bool is_written = true;
@@ -352,9 +351,10 @@ bool permission_profiles_t::save_permissions(char_view_t name, permission_profil
         for (const permission_id_t permission : all_permissions) {
             const char_view_t key = permission_legacy_key(permission);
             if (!key.empty())
-                is_written &= store.write(layer_id_t::system,
-                                          string_format("%S%S", legacy.prefix, key),
-                                          profile.has(permission) ? "true" : "false");
+                is_written &=
+                    store.write(layer_id_t::system,
+                                string_format("%S%S", legacy.prefix, key),
+                                profile.values[permission] == permission_value_t::on ? "true" : "false");
         }
     }
     return is_written;

@@ -73,7 +73,8 @@ std::optional<profile_upgrade_t::clipboard_t> default_clipboard(config_store_t& 
         return {};
     try {
         const permission_profile_t profile = profiles.get(profile_default);
-        return {{profile.has(permission_id_t::clipboard), profile.has(permission_id_t::clipboard_files)}};
+        const auto is_on = [&](permission_id_t id) { return profile.values[id] == permission_value_t::on; };
+        return {{is_on(permission_id_t::clipboard), is_on(permission_id_t::clipboard_files)}};
     } catch (const strconv_exception_t& error) {
         log_write_l4(log_source, "the default profile can't be read: %S", error.message());
         return {};

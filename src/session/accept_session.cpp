@@ -4,73 +4,56 @@
 
 #include "base/errors/call_logged.h"
 #include "base/system/clocks.h"
-#include "session/local_identity.h"
+#include "feature/local_identity.h"
 
 namespace app {
 
-namespace {
-
-enum answer_t : uint8_t { done, failed, forbidden, unsupported };
-
-// What only makes sense for who controls this computer.
-constexpr permission_id_t needs_input[] = {permission_id_t::block_input,
-                                           permission_id_t::sas,
-                                           permission_id_t::lock_desk,
-                                           permission_id_t::privacy_feature};
-
-// What the viewer has only when he asks for it, and each time anew. The rest is on as soon as it is allowed.
-constexpr permission_id_t is_asked_for[] = {
-    permission_id_t::block_input, permission_id_t::lock_desk, permission_id_t::privacy_feature};
-
-// It ends when it is forbidden, and nobody can do it to himself.
-constexpr permission_id_t shuts_user_out[] = {permission_id_t::block_input, permission_id_t::privacy_feature};
-
-template <size_t size>
-bool is_among(const permission_id_t (&list)[size], permission_id_t permission) {
-    return std::ranges::find(list, permission) != std::end(list);
-}
-
-} // namespace
-
 accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_t link)
-    : surroundings_(surroundings),
+    : surroundings_(surroundings), process_{.settings = surroundings.settings,
+                                            .pool = surroundings.pool,
+                                            .ui = surroundings.ui,
+                                            .x11 = surroundings.desktop.x11,
+                                            .desktop = &surroundings.desktop},
       is_adaptive_(surroundings.settings.read_bool("kl.features.quality_adaptive").value_or(false)),
-      profiles_(surroundings.settings), link_(surroundings.pool, std::move(link)), peer_(link_),
+      profiles_(surroundings.settings), choices_(surroundings.settings, [] {}),
+      strand_(surroundings.pool.workers()), ui_(surroundings.ui), control_(surroundings.pool.executor()),
+      port_(strand_), link_(surroundings.pool, std::move(link), strand_), peer_(link_),
       screen_(surroundings.desktop, surroundings.pool, peer_,
-              surroundings.settings.read_bool("kl.debug.dump_rcvd_keys").value_or(false),
-              [this] { last_activity_ms_ = monotonic_ms(); }),
-      modules_(make_session_modules({.desktop = surroundings.desktop,
-                                     .screen = screen_,
-                                     .peer = peer_,
-                                     .fail = {this, &accept_session_t::on_module_failure}})),
-      ui_(surroundings.ui), control_(surroundings.pool.executor()),
+              {.dumps_keys = surroundings.settings.read_bool("kl.debug.dump_rcvd_keys").value_or(false),
+               .on_activity = [this] { note_activity(); },
+               .on_monitor =
+                   [this] {
+                       port_.post({&features_, &feature_set_t::on_monitor_changed});
+                   }}),
+      features_(*this, surroundings.features),
       disconnect_mode_(surroundings.settings, layer_id_t::none, "kl.security.auto_disconnect.mode",
                        [this] {
-                           control_.post({this, &accept_session_t::check_activity});
+                           port_.post({this, &accept_session_t::check_activity});
                        }),
       disconnect_timeout_(surroundings.settings, layer_id_t::none, "kl.security.auto_disconnect.timeout",
                           [this] {
-                              control_.post({this, &accept_session_t::check_activity});
+                              port_.post({this, &accept_session_t::check_activity});
                           }),
       idle_timer_([this] {
-          control_.post({this, &accept_session_t::check_activity});
+          port_.post({this, &accept_session_t::check_activity});
       }) {
     profiles_.detach();
     ui_.open();
     control_.open();
+    port_.open();
 
     link_.add_handler(record_handler<local::visitor_t>(this, &accept_session_t::on_visitor));
     link_.add_handler(record_handler<local::admission_t>(this, &accept_session_t::on_admission));
     link_.add_handler(record_handler<local::permissions_t>(this, &accept_session_t::on_restored));
     link_.add_handler(record_handler<local::route_t>(this, &accept_session_t::on_route));
     link_.add_handler(record_handler<local::end_t>([this](const auto& end) { close(end->result); }));
-    link_.add_handler(record_handler<local::line_full_t>(
-        [this](const auto& line) { screen_.set_line_full(line->is_full); }));
+    link_.add_handler(record_handler<local::line_t>(this, &accept_session_t::on_line));
     link_.add_handler(record_handler<local::line_rate_t>(
         [this](const auto& line) { screen_.set_line_rate(line->kilobytes_per_second); }));
     peer_.add_handler(record_handler<peer::command_t>(this, &accept_session_t::on_command));
     peer_.add_handler(record_handler<peer::monitor_choice_t>(
         [this](const auto& choice) { screen_.choose_monitor(choice->index); }));
+    features_.add_handlers(peer_, link_);
     link_.set_handler([this] { close(tramix_ipc_error); });
     surroundings_.pool.call([this] { link_.start(); });
 }
@@ -78,11 +61,11 @@ accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_
 accept_session_t::~accept_session_t() {
     end(tramix_quit);
     ui_.close();
+    surroundings_.pool.call_wait([this] { link_.stop(); });
+    strand_.send([this] { finish(); });
+    port_.close();
+    surroundings_.pool.flush(); // what the control thread has still to do
     control_.close();
-    surroundings_.pool.call_wait([this] {
-        link_.stop();
-        finish(tramix_quit);
-    });
 }
 
 accept_status_t accept_session_t::status() const {
@@ -103,6 +86,7 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
         status_.address = visitor->address;
         status_.channel_mask = visitor->channel_mask;
         status_.is_scam = visitor->is_scam;
+        service_rights_ = visitor->service_rights;
         status_.profile_names = profiles_.list_names(profile_filter_t::shown);
         const uint32_t id = visitor->viewer.id;
         if (visitor->viewer.is_verified && profiles_.has_previous_session(id)) {
@@ -113,6 +97,7 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
         update_permissions();
     }
     log_write_l6(log_, "%S, %S", visitor->viewer.address, visitor->address.to_string());
+    features_.set_stage(session_feature_t::stage_t::asking);
     settle_soon();
 }
 
@@ -184,6 +169,7 @@ void accept_session_t::on_restored(const ref_ptr<local::permissions_t>& permissi
 void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
     {
         const std::lock_guard guard(mutex_);
+        route_ = route;
         status_.is_direct = route->is_direct;
         status_.cipher = route->cipher;
         status_.fingerprint = route->fingerprint;
@@ -191,23 +177,48 @@ void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
         is_own_screen_ = own && !own->text.is_empty() && own->text == route->fingerprint;
         update_permissions();
     }
+    choices_.set_peer(local::storage_name(peer_identity(), route->fingerprint));
     screen_.set_route(route->is_direct, route->is_near);
     settle_soon();
 }
 
+void accept_session_t::on_line(const ref_ptr<local::line_t>& line) {
+    screen_.set_line_full(line->is_full);
+    if (room_.exchange(line->room) != line->room)
+        features_.on_line_changed();
+}
+
+ref_ptr<local::route_t> accept_session_t::route() const {
+    const std::lock_guard guard(mutex_);
+    return route_;
+}
+
+peer::feature_state_t accept_session_t::permission_state(permission_id_t permission) const {
+    const std::lock_guard guard(mutex_);
+    return status_.permissions[permission];
+}
+
+bool accept_session_t::is_for(peer::session_channel_bit_t channel) const {
+    const std::lock_guard guard(mutex_);
+    return peer::has_channel(status_.channel_mask, channel);
+}
+
+bool accept_session_t::can_do(const right_t& right) const {
+    return right.permission == permission_id_t::input || features_.supports(right.permission) ||
+           (service_rights_ >> static_cast<uint32_t>(right.permission) & 1);
+}
+
 void accept_session_t::update_permissions() {
     const permission_profile_t& profile = status_.profile;
-    for (const permission_id_t permission : all_permissions) {
+    for (const right_t& right : all_rights()) {
+        const permission_id_t permission = right.permission;
         peer::feature_state_t state;
-        state.set_allowed(profile.has(permission) &&
-                          (profile.has(permission_id_t::input) || !is_among(needs_input, permission)));
-        state.set_supported(modules_[permission] &&
-                            peer::has_channel(status_.channel_mask, feature_of(permission).channel));
-        if (is_own_screen_ && is_among(shuts_user_out, permission))
-            state.set_supported(false); // how could he undo it?
-        if (!state.is_allowed() && is_among(shuts_user_out, permission))
+        state.set_allowed(profile.has(permission));
+        state.set_supported(can_do(right) && peer::has_channel(status_.channel_mask, right.channel) &&
+                            !(is_own_screen_ && right.shuts_user_out)); // how could he undo it?
+        if (!state.is_allowed() && right.shuts_user_out)
             wishes_[permission].reset();
-        if (wishes_[permission] || !is_among(is_asked_for, permission))
+        if (wishes_[permission] || right.beginning == right_t::is_on)
             state.set_enabled(wishes_[permission].value_or(true));
         status_.permissions[permission] = state;
     }
@@ -265,7 +276,7 @@ void accept_session_t::set_profile(const string_t& name) {
 
 void accept_session_t::ask_switch_back() {
     if (status().can_switch_back)
-        link_.send(local::command_t(local::command_t::kind_t::switch_back));
+        link_.send(local::notice_t(peer::notice_kind_t::switch_back));
 }
 
 // The viewer
@@ -278,13 +289,14 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
     }
     using enum session_command_t;
     const session_command_t command{record->command};
-    const auto feature = std::ranges::find_if(session_features, [&](const feature_t& candidate) {
-        return candidate.command != no_command &&
-               candidate.command == (command == clipboard_text ? clipboard : command);
-    });
-    if (feature != std::end(session_features))
-        return switch_feature(*feature, *record);
+    for (const right_t& right : all_rights()) {
+        if (right.command != none && right.command == (command == clipboard_text ? clipboard : command))
+            return switch_right(right, *record);
+    }
 
+    const auto answered = features_.on_command(*record);
+    if (answered && *answered != peer::command_result_t::done)
+        answer(*record, *answered);
     switch (command) {
     case send_screen: {
         const std::lock_guard guard(mutex_);
@@ -293,41 +305,40 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
     }
     case fit_mode:
         return change_mode(*record);
-    case reset_mode:
-    case sysinfo:
-        return answer(*record, unsupported);
     case adaptive_quality:
         if (!is_adaptive_)
             return;
         [[fallthrough]];
     default:
-        if (!screen_.on_command(command, record->argument))
-            log_write_l5(log_, "ignores the command %u, %i", record->command, record->argument);
-        return;
+        if (screen_.on_command(command, record->argument) || answered)
+            return;
+        if (command == reset_mode || command == sysinfo)
+            return answer(*record, peer::command_result_t::unsupported);
+        return log_write_l5(log_, "ignores the command %u, %i", record->command, record->argument);
     }
     settle_soon();
 }
 
-void accept_session_t::switch_feature(const feature_t& feature, const peer::command_t& command) {
-    const permission_id_t permission = feature.permission;
-    uint8_t status = done;
+void accept_session_t::switch_right(const right_t& right, const peer::command_t& command) {
+    const permission_id_t permission = right.permission;
+    uint8_t status = peer::command_result_t::done;
     {
         const std::lock_guard guard(mutex_);
         const peer::feature_state_t state = status_.permissions[permission];
         if (!state.is_supported())
-            status = unsupported;
-        else if (!state.is_allowed() && is_among(is_asked_for, permission))
-            status = forbidden;
+            status = peer::command_result_t::unsupported;
+        else if (!state.is_allowed() && right.beginning == right_t::is_asked_for)
+            status = peer::command_result_t::forbidden;
         else
             wishes_[permission] = command.argument != 0;
         update_permissions();
     }
-    if (status != done)
+    if (status != peer::command_result_t::done)
         log_write_l5(log_,
                      "%S is %s",
-                     permission_trace_name(permission),
-                     status == forbidden ? "forbidden" : "not supported");
-    if (status != done && permission == permission_id_t::privacy_feature)
+                     right.trace,
+                     status == peer::command_result_t::forbidden ? "forbidden" : "not supported");
+    if (status != peer::command_result_t::done && permission == permission_id_t::privacy_feature)
         answer(command, status);
     settle_soon();
 }
@@ -335,9 +346,9 @@ void accept_session_t::switch_feature(const feature_t& feature, const peer::comm
 void accept_session_t::change_mode(const peer::command_t& command) {
     const auto size = static_cast<uint32_t>(command.argument);
     if (!status().permissions[permission_id_t::input].is_allowed())
-        return answer(command, forbidden);
+        return answer(command, peer::command_result_t::forbidden);
     if (!screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)}))
-        answer(command, failed);
+        answer(command, peer::command_result_t::failed);
 }
 
 void accept_session_t::answer(const peer::command_t& command, uint8_t status) {
@@ -348,17 +359,18 @@ void accept_session_t::answer(const peer::command_t& command, uint8_t status) {
     peer_.send(result, result.channel());
 }
 
-void accept_session_t::on_module_failure(permission_id_t permission) {
+void accept_session_t::fail(permission_id_t permission) {
     {
         const std::lock_guard guard(mutex_);
         wishes_[permission] = false;
         update_permissions();
     }
-    log_write_l4(log_, "%S has failed", permission_trace_name(permission));
+    const right_t& right = right_of(permission);
+    log_write_l4(log_, "%S has failed", right.trace);
     peer::command_t command;
-    command.command = static_cast<uint8_t>(feature_of(permission).command);
+    command.command = static_cast<uint8_t>(right.command);
     command.argument = 1;
-    answer(command, failed);
+    answer(command, peer::command_result_t::failed);
     settle_soon();
 }
 
@@ -366,7 +378,7 @@ void accept_session_t::on_module_failure(permission_id_t permission) {
 
 void accept_session_t::settle_soon() {
     if (!is_settling_.exchange(true))
-        control_.post({this, &accept_session_t::settle});
+        port_.post({this, &accept_session_t::settle});
 }
 
 void accept_session_t::settle() {
@@ -374,61 +386,76 @@ void accept_session_t::settle() {
     accept_status_t now;
     bool sends_screen = false;
     bool is_remembered = false;
-    result_t reason;
     {
         const std::lock_guard guard(mutex_);
         now = status_;
         sends_screen =
             wants_screen_ && peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix);
         is_remembered = is_granted_by_user_ && now.viewer.is_verified;
-        reason = reason_;
     }
     if (now.state == state_t::closed) {
-        finish(reason);
+        finish();
     } else if (now.state == state_t::running) {
         begin();
         screen_.set_sending(sends_screen);
-        for (const permission_id_t permission : all_permissions) {
-            const bool is_active = now.permissions[permission].is_active();
-            if (modules_[permission] && std::exchange(active_[permission], is_active) != is_active)
-                modules_[permission]->set_active(is_active);
-        }
+        allow_input(now.permissions[permission_id_t::input].is_active());
+        features_.update(now.permissions);
         if (is_remembered && (!told_ || told_->profile != now.profile))
-            profiles_.remember_session(now.viewer.id, now.profile);
+            control_.post([this, id = now.viewer.id, profile = now.profile] { // it may wait for a disk
+                profiles_.remember_session(id, profile);
+            });
         tell_permissions(now);
     }
     tell_window();
-    // This starts a program, for which his first picture doesn't wait.
-    if (now.state == state_t::running && !std::exchange(is_counted_, true))
-        surroundings_.desktop.add_viewer();
+    if (now.state == state_t::running)
+        count(true);
 }
 
 void accept_session_t::begin() {
     if (std::exchange(has_begun_, true))
         return;
+    peer::capability_flags_t missing;
+    {
+        const std::lock_guard guard(mutex_);
+        for (const right_t& right : all_rights()) {
+            if (!can_do(right))
+                missing = peer::capability_flags_t(missing.word() | right.capabilities.word());
+        }
+    }
     local::backend_ready_t ready;
-    ready.program = peer::announced_version_record(surroundings_.settings, missing_capabilities(modules_));
+    ready.program = peer::announced_version_record(surroundings_.settings, missing);
     ready.name = local_identity_name(surroundings_.settings);
     link_.send(ready); // before all that is for the viewer
     if (!surroundings_.desktop.has_pictures())
-        link_.send(local::command_t(local::command_t::kind_t::cannot_capture));
+        link_.send(local::notice_t(peer::notice_kind_t::cannot_capture));
+    features_.set_stage(session_feature_t::stage_t::running);
     screen_.start();
     check_activity();
 }
 
-void accept_session_t::finish(result_t reason) {
+void accept_session_t::finish() {
     if (std::exchange(has_finished_, true))
         return;
-    log_write_l6(log_, "ends: %S", reason.to_string());
+    const result_t why = reason();
+    log_write_l6(log_, "ends: %S", why.to_string());
     screen_.set_sending(false);
-    for (const permission_id_t permission : all_permissions) {
-        if (active_[permission]) {
-            modules_[permission]->on_session_end(reason);
-            modules_[permission]->set_active(false);
-        }
-    }
-    if (is_counted_)
-        surroundings_.desktop.remove_viewer();
+    allow_input(false);
+    features_.set_stage(session_feature_t::stage_t::ended, why);
+    features_.stop();
+    count(false);
+}
+
+void accept_session_t::allow_input(bool on) {
+    if (std::exchange(has_input_, on) != on)
+        screen_.allow_input(on);
+}
+
+// On the control thread: it starts a program, for which no key waits.
+void accept_session_t::count(bool on) {
+    if (std::exchange(is_counted_, on) == on)
+        return;
+    control_.post(
+        {&surroundings_.desktop, on ? &shared_desktop_t::add_viewer : &shared_desktop_t::remove_viewer});
 }
 
 void accept_session_t::tell_permissions(const accept_status_t& now) {
@@ -436,7 +463,7 @@ void accept_session_t::tell_permissions(const accept_status_t& now) {
         if (told_ && told_->permissions[permission] == now.permissions[permission])
             continue;
         peer::permission_t record;
-        record.feature = feature_of(permission).code;
+        record.feature = right_of(permission).code;
         record.state = now.permissions[permission];
         peer_.send(record, record.channel());
     }

@@ -11,14 +11,13 @@
 #include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
 #include "config/setting.h"
+#include "feature/shared_desktop.h"
 #include "ipc/ipc_channel.h"
 #include "ipc/session_channel.h"
 #include "security/permission_profiles.h"
 #include "session/accept_window.h"
-#include "session/features.h"
+#include "session/feature_set.h"
 #include "session/records.h"
-#include "session/session_modules.h"
-#include "session/shared_desktop.h"
 #include "session/shared_screen.h"
 
 namespace app {
@@ -65,10 +64,10 @@ struct accept_status_t {
 //
 // All operations are for the thread of the windows, and return at once.
 //
-// Whatever changes what he may do changes `state_`, on any thread. Then settle() runs on the control thread,
-// has screen and modules do what the state says, and tells viewer, service and window. So no order of events
+// Whatever changes what he may do changes `status_`, on any thread. Then settle() runs on the strand, has
+// screen and features do what the status says, and tells viewer, service and window. So no order of events
 // leaves somebody with more than he has.
-class accept_session_t final {
+class accept_session_t final : private feature_session_t {
 public:
     // What it shares with the others of its process. All of it outlives the session.
     struct surroundings_t {
@@ -76,6 +75,7 @@ public:
         dispatcher_t& ui; // the thread of the windows
         config_store_t& settings;
         shared_desktop_t& desktop;
+        const feature_list_t& features;
         accept_window_t* window;                    // null: nobody is asked, nor told
         callable_t<void(accept_session_t&)> on_end; // there, too; it may delete the session
     };
@@ -85,6 +85,10 @@ public:
 
     accept_status_t status() const;
     session_channel_t::counters_t traffic() const { return peer_.counters(); }
+    template <class T>
+    T* find() const { // a feature of this session; null where there is none
+        return features_.find<T>();
+    }
 
     void accept();                                 // with what is ticked
     void end(result_t reason = tramix_user_close); // or dismiss him
@@ -95,30 +99,55 @@ public:
 private:
     using state_t = accept_status_t::state_t;
 
-    // On a worker, in the order of the records
+    // For the features
+    session_side_t side() const override { return session_side_t::host; }
+    const process_t& process() const override { return process_; }
+    peer_choices_t& choices() override { return choices_; }
+    local::person_t peer_identity() const override { return status().viewer; }
+    peer::version_record_t peer_program() const override { return status().program; }
+    ref_ptr<local::route_t> route() const override;
+    void send(const peer::record_t& record, uint8_t key) override {
+        peer_.send(record, record.channel(), key);
+    }
+    void tell_service(const packet_t& record) override { link_.send(record); }
+    bool has_room(uint32_t channel) const override { return room_ >> channel & 1; }
+    peer::feature_state_t permission_state(permission_id_t permission) const override;
+    bool is_for(peer::session_channel_bit_t channel) const override;
+    rect_t seen_monitor() const override { return screen_.monitor(); }
+    void fail(permission_id_t permission) override;
+    void note_activity() override { last_activity_ms_ = monotonic_ms(); }
+    void show_notice(const session_notice_t& /*notice*/) override {} // no viewer sits here
+    void update_windows() override { tell_window(); }
+    void check_settings() override {}
+    strand_t& strand() override { return strand_; }
+
+    // On the strand, in the order of the records
     void on_visitor(const ref_ptr<local::visitor_t>& visitor);
     void on_admission(const ref_ptr<local::admission_t>& admission);
     void on_restored(const ref_ptr<local::permissions_t>& permissions);
     void on_route(const ref_ptr<local::route_t>& route);
+    void on_line(const ref_ptr<local::line_t>& line);
     void on_command(const ref_ptr<peer::command_t>& record);
-    void switch_feature(const feature_t& feature, const peer::command_t& command);
+    void switch_right(const right_t& right, const peer::command_t& command);
     void change_mode(const peer::command_t& command);
     void answer(const peer::command_t& command, uint8_t status);
-
-    void on_module_failure(permission_id_t permission); // on any thread
 
     // With the mutex held
     permission_profile_t find_profile(const string_t& name) const; // one that is gone grants nothing
     permission_profile_t first_profile() const;
+    bool can_do(const right_t& right) const; // at all
     void update_permissions();
     bool runs() const { return status_.state == state_t::running; }
 
-    // On the control thread
+    // On the strand
     void settle();
     void begin();
-    void finish(result_t reason);
+    void finish();
     void tell_permissions(const accept_status_t& now);
     void check_activity();
+
+    void allow_input(bool on);
+    void count(bool on); // as a viewer of the desktop
 
     void settle_soon();
     bool close(result_t reason); // false when it was
@@ -128,10 +157,13 @@ private:
 
     const log_source_t log_{"accepted session"};
     const surroundings_t surroundings_;
+    const process_t process_;
     const bool is_adaptive_;
 
     mutable std::mutex mutex_; // guards what follows
     accept_status_t status_;
+    ref_ptr<local::route_t> route_;
+    uint32_t service_rights_ = 0; // a bit for each right that the service has a feature for
     permission_profiles_t profiles_;
     std::optional<permission_profile_t> previous_; // what he had the last time
     permission_map_t<std::optional<bool>> wishes_; // what he has switched on and off
@@ -141,25 +173,29 @@ private:
     bool is_restored_ = false;        // after the death of another backend
     result_t reason_;
 
+    peer_choices_t choices_;
+    strand_t strand_;
+    msg_port_t ui_;
+    msg_port_t control_;
+    msg_port_t port_; // to the strand
     ipc_channel_t link_;
     session_channel_t peer_;
     shared_screen_t screen_;
-    const session_modules_t modules_;
+    feature_set_t features_;
     std::atomic<uint64_t> last_activity_ms_ = 0;
+    std::atomic<uint16_t> room_ = UINT16_MAX; // see local::line_t
 
-    // Only the control thread touches these.
+    // Only the strand touches these.
     bool has_begun_ = false;
-    bool is_counted_ = false; // as a viewer of the desktop
+    bool has_input_ = false;
+    bool is_counted_ = false;
     bool has_finished_ = false;
-    permission_map_t<bool> active_{false};
     std::optional<accept_status_t> told_; // to viewer and service
 
     bool is_shown_ = false; // only for the thread of the windows
 
     std::atomic<bool> is_settling_ = false;
     std::atomic<bool> is_telling_window_ = false;
-    msg_port_t ui_;
-    msg_port_t control_;
     setting_t<uint32_t> disconnect_mode_;
     setting_t<uint32_t> disconnect_timeout_;
     posix_timer_t idle_timer_;

@@ -3,13 +3,13 @@
 #include <cstdint>
 #include <optional>
 
+#include "feature/service_process.h"
 #include "protocol/auth.h"
 #include "protocol/peer/records.h"
 #include "session/admission_rules.h"
 #include "session/connection_trace.h"
 #include "session/profile_choice.h"
 #include "session/restart_tokens.h"
-#include "session/service_process.h"
 
 namespace app {
 

@@ -6,7 +6,7 @@ namespace app {
 namespace {
 
 using enum peer::capability_t;
-using local::session_event_t;
+using peer::notice_kind_t;
 
 using other_systems = viewer_test_t;
 
@@ -31,65 +31,68 @@ TEST_F(other_systems, offer_what_they_announce) {
     host->let_in({.capabilities = all_of_them, .platform = peer::platform_android},
                  {permission_id_t::input, permission_id_t::sas});
     ASSERT_TRUE(window.hears("state 4"));
-    EXPECT_TRUE(ask(&session_t::can_elevate));
-    EXPECT_TRUE(ask(&session_t::can_elevate_with_password));
-    EXPECT_TRUE(ask(&session_t::has_android_keys));
-    EXPECT_TRUE(eventually([&] { return ask(&session_t::can_ctrl_alt_del); }));
+    EXPECT_TRUE(ask(&elevation_t::can));
+    EXPECT_TRUE(ask(&elevation_t::can_with_password));
+    EXPECT_TRUE(ask(&viewer_input_t::has_android_keys));
+    EXPECT_TRUE(eventually([&] { return ask(&viewer_input_t::can_ctrl_alt_del); }));
 
-    with_session([](session_t& session) { session.send_ctrl_alt_del(); });
+    with_session([](session_t& session) { session.input().send_ctrl_alt_del(); });
     EXPECT_TRUE(host->hears("ctrl-alt-del"));
-    with_session([](session_t& session) { session.send_special_key(KC_ANDROID_HOME, true); });
+    with_session([](session_t& session) { session.input().send_special_key(KC_ANDROID_HOME, true); });
     EXPECT_TRUE(host->hears("key 116"));
     host->set_permission(permission_id_t::input, false); // while it is down
     EXPECT_TRUE(host->hears("-key 116"));
-    EXPECT_FALSE(ask(&session_t::can_ctrl_alt_del));
+    EXPECT_FALSE(ask(&viewer_input_t::can_ctrl_alt_del));
 
-    with_session([](session_t& session) { session.elevation_request(); });
-    EXPECT_TRUE(host->hears("command 3 /"));
-    with_session([](session_t& session) { session.elevation_answer("admin", "secret"); });
-    EXPECT_TRUE(host->hears("command 6 admin/secret"));
+    with_session([](session_t& session) { session.find<elevation_t>()->ask(); });
+    EXPECT_TRUE(host->hears("notice 5 /"));
+    with_session([](session_t& session) { session.find<elevation_t>()->give_account("admin", "secret"); });
+    EXPECT_TRUE(host->hears("notice 8 admin/secret"));
     const struct {
-        session_event_t event;
+        notice_kind_t kind;
+        uint32_t flags;
         const char* notice;
-    } cases[] = {{session_event_t::waits_for_consent, "notice 11"},
-                 {session_event_t::elevation_failed, "notice 4"},
-                 {session_event_t::elevation_denied, "notice 5"},
-                 {session_event_t::wrong_credentials, "notice 6"}};
-    for (const auto& [event, notice] : cases) {
-        host->tell(event);
-        EXPECT_TRUE(window.hears(notice)) << notice;
+    } cases[] = {{notice_kind_t::display_restarts, peer::notice_t::waits_for_user, "wait_for_auth"},
+                 {notice_kind_t::elevation_failed, 0, "failed"},
+                 {notice_kind_t::elevation_denied, 0, "denied"},
+                 {notice_kind_t::wrong_credentials, 0, "incorrect_credentials"}};
+    for (const auto& [kind, flags, notice] : cases) {
+        host->tell(kind, flags);
+        EXPECT_TRUE(window.hears(std::string("notice kl.dlg.elevation.") + notice + ".title")) << notice;
     }
     host->answer(session_command_t::send_screen, peer::command_result_t::unsupported);
-    EXPECT_TRUE(window.hears("notice 12"));
+    EXPECT_TRUE(window.hears("notice kl.dlg.closed.err_display_server_not_supported.title"));
 }
 
 TEST_F(other_systems, are_not_seen_in_a_linux_host) {
     host->let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::sas});
     ASSERT_TRUE(window.hears("state 4"));
-    EXPECT_FALSE(ask(&session_t::can_elevate));
-    EXPECT_FALSE(ask(&session_t::has_ctrl_alt_del));
-    EXPECT_FALSE(ask(&session_t::has_android_keys));
+    EXPECT_FALSE(ask(&elevation_t::can));
+    EXPECT_FALSE(ask(&viewer_input_t::has_ctrl_alt_del));
+    EXPECT_FALSE(ask(&viewer_input_t::has_android_keys));
 }
 
 TEST_F(other_systems, ask_for_one_of_their_users) {
     const struct {
         const char* typed;
         const char* sent;
-    } cases[] = {{"", "command 8 /"}, {"CORP\\alice", "command 8 alice/CORP"}, {"bob", "command 8 bob/"}};
+    } cases[] = {{"", "notice 15 /"}, {"CORP\\alice", "notice 15 alice/CORP"}, {"bob", "notice 15 bob/"}};
     ASSERT_TRUE(host->hears("call"));
+    std::atomic<int> questions = 0;
+    with_session(
+        [&](session_t& session) { session.find<user_choice_t>()->on_question([&] { ++questions; }); });
     for (const auto& [typed, sent] : cases) {
-        host->tell(session_event_t::choose_terminal);
-        ASSERT_TRUE(window.hears("terminal"));
-        with_session([typed = typed](session_t& session) { session.choose_terminal(typed); });
+        const int before = questions;
+        host->tell(notice_kind_t::accounts);
+        ASSERT_TRUE(eventually([&] { return questions == before + 1; }));
+        with_session([typed = typed](session_t& session) { session.find<user_choice_t>()->choose(typed); });
         EXPECT_TRUE(host->hears(sent)) << sent;
-        EXPECT_TRUE(window.hears("state 1"));
     }
 }
 
 // Beyond the viewer's service, where the host is only a line.
 TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
     using kind_t = peer::notice_kind_t;
-    using command_t = local::command_t::kind_t;
     fiber::run_in_fiber([] {
         test_service_t viewer;
         vorlix::test_node_t host;
@@ -117,31 +120,31 @@ TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
             notice.kind = kind;
             notice.flags = flags;
             tell(notice);
-            const auto event = frontend->receive<local::event_t>();
-            return event ? event->event : session_event_t();
+            const auto event = frontend->receive<local::notice_t>();
+            return event ? event->kind : notice_kind_t();
         };
 
         receive(std::in_place_type<peer::request_t>);
         tell(peer::welcome_t());
         ASSERT_TRUE(frontend->receive<local::host_t>());
-        EXPECT_EQ(event_after(kind_t::accounts), session_event_t::choose_terminal);
-        frontend->send(local::command_t(command_t::elevate)); // too early
-        frontend->send(local::command_t(command_t::choose_terminal, "alice", "CORP"));
+        EXPECT_EQ(event_after(kind_t::accounts), notice_kind_t::accounts);
+        frontend->send(local::notice_t(kind_t::elevate)); // too early
+        frontend->send(local::notice_t(kind_t::choose_account, "alice", "CORP"));
         EXPECT_EQ(next_notice(), "15 alice/CORP 0");
-        frontend->send(local::command_t(command_t::choose_terminal));
+        frontend->send(local::notice_t(kind_t::choose_account));
         EXPECT_EQ(next_notice(), "15 / 1");
 
         tell(peer::version_t());
         ASSERT_TRUE(frontend->receive<local::session_start_t>());
-        frontend->send(local::command_t(command_t::elevate));
+        frontend->send(local::notice_t(kind_t::elevate));
         EXPECT_EQ(next_notice(), "5 / 0");
-        frontend->send(local::command_t(command_t::elevate_as, "admin", "secret"));
+        frontend->send(local::notice_t(kind_t::elevate_as, "admin", "secret"));
         EXPECT_EQ(next_notice(), "8 admin/secret 0");
         EXPECT_EQ(event_after(kind_t::display_restarts, peer::notice_t::waits_for_user),
-                  session_event_t::waits_for_consent);
-        EXPECT_EQ(event_after(kind_t::elevation_failed), session_event_t::elevation_failed);
-        EXPECT_EQ(event_after(kind_t::elevation_denied), session_event_t::elevation_denied);
-        EXPECT_EQ(event_after(kind_t::wrong_credentials), session_event_t::wrong_credentials);
+                  notice_kind_t::display_restarts);
+        EXPECT_EQ(event_after(kind_t::elevation_failed), notice_kind_t::elevation_failed);
+        EXPECT_EQ(event_after(kind_t::elevation_denied), notice_kind_t::elevation_denied);
+        EXPECT_EQ(event_after(kind_t::wrong_credentials), notice_kind_t::wrong_credentials);
     });
 }
 

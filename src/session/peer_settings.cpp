@@ -2,17 +2,6 @@
 
 namespace app {
 
-void peer_settings_t::set_peer(uint32_t id) {
-    choice_.peer = id;
-    if (choice_.is_remembered.get())
-        return;
-    for (const char* const key : choice_.keys) {
-        settings_map_t choices(choice_.store, layer_id_t::user, key);
-        if (choices.contains(choice_.name()))
-            choices.remove(choice_.name());
-    }
-}
-
 view_mode_t view_mode_from_setting(uint32_t number) {
     return number <= static_cast<uint32_t>(view_mode_t::stretch) ? view_mode_t{static_cast<int>(number)}
                                                                  : view_mode_t::shrink;

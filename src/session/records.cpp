@@ -8,7 +8,7 @@ void visitor_t::fields(record_io_t& io) {
         address.write(*io.writer());
     else
         address.read(*io.reader());
-    io.u32(channel_mask).boolean(is_scam, is_asked);
+    io.u32(channel_mask).boolean(is_scam, is_asked).u32(service_rights);
 }
 
 void permissions_t::fields(record_io_t& io) {

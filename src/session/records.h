@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "feature/records.h"
 #include "net/endpoint.h"
 #include "protocol/auth.h"
 #include "protocol/packet.h"
@@ -22,17 +23,6 @@ namespace local {
 
 using namespace base;
 
-// A user and his computer, as the windows show him.
-struct person_t {
-    bool is_verified = false; // the relay vouches for ID and address; else they are his own claim
-    uint32_t id = 0;
-    string_t address = "-"; // his alias, else his ID
-    string_t name = "-";
-    blob_t picture; // an encoded image, or nothing
-
-    void fields(record_io_t& io) { io.boolean(is_verified).u32(id).string(address, name).blob(picture); }
-};
-
 // Both ways. The session is over, and this is why: the other side hears the same.
 struct end_t : packet_class_t<end_t, 11, 0> {
     result_t result;
@@ -42,24 +32,32 @@ struct end_t : packet_class_t<end_t, 11, 0> {
     void fields(record_io_t& io) override { io.result(result); }
 };
 
-// To both processes, once they may know, and again when the line has changed.
-struct route_t : packet_class_t<route_t, 16, 0> {
-    bool is_direct = false; // else through the relay
-    bool is_near = false;   // within one local network
-    string_t cipher;
-    string_t fingerprint; // of the other computer, in hexadecimal digits
+// What the line between the computers takes, after each change.
+struct line_t : packet_class_t<line_t, 5, 0> {
+    // The backend lets the screen wait meanwhile. The frontend hears so when the other computer has been
+    // silent for seconds, and tells its user.
+    bool is_full = false;
+    // The channels that may queue more, a bit each. Whoever has much to send stops when his own is none of
+    // them.
+    uint16_t room = UINT16_MAX;
 
-    void fields(record_io_t& io) override { io.boolean(is_direct, is_near).string(cipher, fingerprint); }
+    line_t() = default;
+    explicit line_t(bool its_state, uint16_t its_room = UINT16_MAX) : is_full(its_state), room(its_room) {}
+    void fields(record_io_t& io) override { io.boolean(is_full).u16(room); }
 };
 
-// Whether the line takes nothing more. The backend lets the screen wait meanwhile. The frontend hears of it
-// when the other computer has been silent for seconds, and tells its user.
-struct line_full_t : packet_class_t<line_full_t, 5, 0> {
-    bool is_full = false;
+// What the services tell each other by a peer::notice_t, to the process whom it concerns, or from it.
+struct notice_t : packet_class_t<notice_t, 23, 0> {
+    peer::notice_kind_t kind = peer::notice_kind_t::switch_sides;
+    string_t user;
+    string_t password_or_domain;
+    uint32_t flags = 0;
 
-    line_full_t() = default;
-    explicit line_full_t(bool its_state) : is_full(its_state) {}
-    void fields(record_io_t& io) override { io.boolean(is_full); }
+    notice_t() = default;
+    explicit notice_t(peer::notice_kind_t its_kind, const string_t& its_user = {},
+                      const string_t& its_other = {})
+        : kind(its_kind), user(its_user), password_or_domain(its_other) {}
+    void fields(record_io_t& io) override { io.u8(kind).string(user, password_or_domain).u32(flags); }
 };
 
 // --- The service to the frontend.
@@ -110,30 +108,6 @@ struct session_start_t : packet_class_t<session_start_t, 1, 0> {
     void fields(record_io_t& io) override { io.record(program).u32(channel_mask); }
 };
 
-// Something has happened over there.
-enum class session_event_t : uint8_t {
-    display_restarts = 3,
-    display_is_back = 4, // clear the picture, then send command_t::display_is_clear: all comes anew
-    switch_back = 6,     // the other user asks for it
-    cannot_capture = 8,
-    can_capture = 9,
-    computer_restarts = 10, // then the session ends with tramix_restarting
-    restart_failed = 11,
-    restart_not_allowed = 12,
-    waits_for_consent = 14, // of the user there, to more rights; then his display restarts
-    elevation_failed = 16,
-    elevation_denied = 17,
-    wrong_credentials = 18,
-    choose_terminal = 19, // before the login: one of several users there
-};
-struct event_t : packet_class_t<event_t, 20, 0> {
-    session_event_t event = session_event_t::display_restarts;
-
-    event_t() = default;
-    explicit event_t(session_event_t its_event) : event(its_event) {}
-    void fields(record_io_t& io) override { io.u8(event); }
-};
-
 // --- The frontend to the service.
 
 struct login_answer_t : packet_class_t<login_answer_t, 10, 0> {
@@ -150,36 +124,13 @@ struct code_answer_t : packet_class_t<code_answer_t, 81, 0> {
 };
 
 // The restart of the other computer: give_token, whose answer is a keep_token_t, then restart or
-// force_restart, or forget_token. An event_t tells how that went.
+// force_restart, or forget_token. Back come restarts, not_allowed or failed.
 struct restart_t : packet_class_t<restart_t, 30, 0> {
     peer::restart_step_t step = peer::restart_step_t::give_token;
 
     restart_t() = default;
     explicit restart_t(peer::restart_step_t its_step) : step(its_step) {}
     void fields(record_io_t& io) override { io.u32(step); }
-};
-
-// --- The frontend or the backend to the service.
-
-struct command_t : packet_class_t<command_t, 23, 0> {
-    enum class kind_t : uint8_t {
-        switch_sides = 0,     // frontend: the host shall see the viewer's computer
-        elevate = 3,          // frontend: more rights there, if the user agrees
-        display_is_clear = 5, // frontend: after session_event_t::display_is_back
-        elevate_as = 6,       // frontend: with these credentials
-        switch_back = 7,      // backend, where the sides have been switched: asks the viewer to do it again
-        choose_terminal = 8,  // frontend: of this user, or without one of who sits there
-        cannot_capture = 12,  // backend: the viewer is told
-        can_capture = 13,
-    };
-    kind_t kind = kind_t::switch_sides;
-    string_t user;
-    string_t password_or_domain;
-
-    command_t() = default;
-    explicit command_t(kind_t its_kind, const string_t& its_user = {}, const string_t& its_other = {})
-        : kind(its_kind), user(its_user), password_or_domain(its_other) {}
-    void fields(record_io_t& io) override { io.u8(kind).string(user, password_or_domain); }
 };
 
 // --- The service to the backend.
@@ -192,6 +143,8 @@ struct visitor_t : packet_class_t<visitor_t, 2, 0> {
     uint32_t channel_mask = 0;
     bool is_scam = false;  // the relay warns of him
     bool is_asked = false; // the user decides; else the admission follows at once
+    uint32_t service_rights =
+        0; // that this computer can give thanks to its service: a bit each, by permission
 
     void fields(record_io_t& io) override;
 };

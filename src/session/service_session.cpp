@@ -1,10 +1,13 @@
 #include "session/service_session.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/bytes/encodings.h"
 #include "base/errors/call_logged.h"
 #include "base/text/format.h"
+#include "session/host_end.h"
+#include "session/viewer_end.h"
 
 namespace app {
 
@@ -15,30 +18,52 @@ using vorlix::connection_t;
 using vorlix::frame_reader_t;
 using vorlix::framed_stream_t;
 using vorlix::record_msg_t;
+using notice_kind_t = peer::notice_kind_t;
 
 namespace {
 
-constexpr uint32_t first_record_ms = 15000;
 constexpr uint32_t welcome_ms = 60000;
-constexpr uint32_t farewell_ms = 5000;    // for a process that reads slowly
-constexpr uint32_t report_ms = 60000;     // of a restart
-constexpr uint32_t asked_back_ms = 10000; // later, the user has turned to something else
+constexpr uint32_t farewell_ms = 5000; // for a process that reads slowly
 
 // Of strangers, and of who isn't let in yet: a request brings a picture.
 constexpr uint32_t max_early_record = 256 << 10;
 constexpr uint32_t max_early_packet = 512 << 10;
 
-// A process is told when the line is full, and stops. What it sends all the same waits here up to the first
-// mark, and then in the link, where the process notices.
-constexpr uint32_t max_excess = 1 << 20;
 constexpr uint32_t max_unread = 1 << 20; // by the process, before the other computer has to wait
 
-constexpr uint32_t screen_channel = 3; // the lowest one that the screen uses
+constexpr uint32_t before_end = connecting | waiting | running;
 
-// Long enough for a line that only stumbles. The connection ends when it has been silent for half a minute.
-constexpr uint32_t most_silent_seconds = 4;
-// The same rate again is no news, but for a while: the first ones after a new route count for little.
-constexpr uint32_t rate_news_seconds = 5;
+// The notices that pass between a process and the other computer, and whose process it is.
+constexpr struct {
+    notice_kind_t kind;
+    session_side_t side;
+    service_route_t::source_t from;
+    uint32_t states = running;
+} passing_notices[] = {
+    {notice_kind_t::go_on, session_side_t::viewer, service_route_t::source_t::local},
+    {notice_kind_t::elevate, session_side_t::viewer, service_route_t::source_t::local},
+    {notice_kind_t::elevate_as, session_side_t::viewer, service_route_t::source_t::local},
+    {notice_kind_t::choose_account, session_side_t::viewer, service_route_t::source_t::local, waiting},
+    {notice_kind_t::switch_back, session_side_t::host, service_route_t::source_t::local},
+    {notice_kind_t::cannot_capture, session_side_t::host, service_route_t::source_t::local},
+    {notice_kind_t::can_capture, session_side_t::host, service_route_t::source_t::local},
+
+    {notice_kind_t::display_restarts, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::display_is_back, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::switch_back, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::elevation_failed, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::elevation_denied, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::wrong_credentials, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::cannot_capture, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::can_capture, session_side_t::viewer, service_route_t::source_t::peer},
+    {notice_kind_t::accounts, session_side_t::viewer, service_route_t::source_t::peer, waiting},
+};
+
+bool passes(notice_kind_t kind, session_side_t side, service_route_t::source_t from, uint32_t state) {
+    return std::ranges::any_of(passing_notices, [&](const auto& row) {
+        return row.kind == kind && row.side == side && row.from == from && (row.states & state);
+    });
+}
 
 } // namespace
 
@@ -51,10 +76,9 @@ service_session_t::~service_session_t() {
 }
 
 void service_session_t::connect(const ref_ptr<ipc_port_t>& frontend, const ipc::session_request_t& request) {
-    side_ = viewer;
-    user_name_ = request.name;
-    user_picture_ = request.picture;
-    channel_mask_ = request.channel_mask;
+    user = {.name = request.name, .picture = request.picture};
+    channel_mask = request.channel_mask;
+    open_line(std::make_unique<viewer_end_t>(*this));
     start_local(frontend);
 
     const config_store_t& settings = process_.settings();
@@ -65,30 +89,39 @@ void service_session_t::connect(const ref_ptr<ipc_port_t>& frontend, const ipc::
         end(result_outgoing_limit_reached);
     } else {
         count_as(&callers_.viewed);
-        open_line();
         connection_->connect(request.address, request.is_relay_only);
     }
     run();
 }
 
 void service_session_t::accept(uint32_t call, callers_t::key_t caller) {
-    side_ = host;
-    caller_ = caller;
-    if (!callers_.take_place(caller_, fiber_)) // before anything is done for him
+    if (!callers_.take_place(caller, fiber_)) // before anything is done for him
         return process_.node().refuse(call);
-    open_line();
+    open_line(std::make_unique<host_end_t>(*this, caller));
     connection_->accept(call);
     run();
 }
 
-void service_session_t::open_line() {
+void service_session_t::open_line(std::unique_ptr<service_end_t> end) {
     connection_ = make_ref<connection_t>(process_.node());
     connection_->set_max_packet(max_early_packet);
     connection_->set_receiving(true);
     peer_ = make_ref<channel_stream_t>(connection_);
     peer_->set_max_record(max_early_record);
-    add_classes(source_t::peer, peer_->records());
     peer_->set_also_as_blob(peer::permission_t::packet_info.type);
+
+    constexpr source_t peer = source_t::peer, local = source_t::local;
+    add_routes({
+        make_route<peer::end_t>(
+            peer, before_end, [this](const auto& told) { this->end(told.result, source_t::peer); }),
+        make_route<peer::notice_t>(peer, waiting | running, {this, &service_session_t::on_peer_notice}),
+        make_route<local::notice_t>(local, waiting | running, {this, &service_session_t::on_local_notice}),
+        make_route<local::session_forward_t>(local, running, {this, &service_session_t::on_forward}),
+        make_route<local::end_t>(local, before_end, [this](const auto& told) { end_->on_local_end(told); }),
+    });
+    own_routes_ = routes_.size();
+    end_ = std::move(end);
+    add_routes(end_->routes());
 }
 
 void service_session_t::run() {
@@ -99,14 +132,13 @@ void service_session_t::run() {
                        (!msg_cast<record_msg_t>(message, *local_) && !msg_cast<blob_msg_t>(message, *local_));
             },
             deadline_);
-        if (got.timed_out && std::exchange(is_switching_, false))
-            set_state(running); // the host doesn't want to, and all stays as it is
-        else if (got.timed_out)
-            on_time_over();
+        if (got.timed_out)
+            end_->on_time_over();
         else if (!got.message)
             end(tramix_quit);
         else if (!call_logged(log_, [&] { handle(*got.message); }))
             end(tramix_internal_error);
+        old_end_ = nullptr;
     }
     close();
 }
@@ -114,38 +146,31 @@ void service_session_t::run() {
 void service_session_t::handle(const fiber::msg_t& message) {
     if (const auto* const received = msg_cast<record_msg_t>(message)) {
         if (received->sender == local_.get())
-            on_record(source_t::local, *received->record);
-        else if (received->sender == peer_.get())
-            on_record(source_t::peer, *received->record);
+            return on_record(source_t::local, *received->record);
+        if (received->sender == peer_.get())
+            return on_record(source_t::peer, *received->record);
     } else if (const auto* const bytes = msg_cast<blob_msg_t>(message, *peer_)) {
-        on_peer_bytes(*bytes);
+        return on_peer_bytes(*bytes);
     } else if (msg_cast<vorlix::block_limit_msg_t>(message, *peer_)) {
-        on_line_filling();
+        return on_line_changed();
     } else if (msg_cast<fiber::timer_t::expired_msg_t>(message, second_)) {
-        on_second();
-    } else if (msg_cast<fiber::timer_t::expired_msg_t>(message, question_)) {
-        kill_backend(); // and another one asks
+        return on_second();
     } else if (local_ && msg_cast<vorlix::writable_msg_t>(message, *local_)) {
-        connection_->set_receiving(true);
+        return connection_->set_receiving(true);
     } else if (local_ && msg_cast<vorlix::close_msg_t>(message, *local_)) {
-        side_ == viewer ? end(tramix_ipc_error, source_t::local) : on_backend_gone();
+        return end_->on_local_gone();
     } else if (const auto* const lost = msg_cast<framed_stream_t::close_msg_t>(message, *connection_)) {
-        end(lost->result, source_t::peer);
+        return end(lost->result, source_t::peer);
     } else if (msg_cast<vorlix::connect_msg_t>(message, *connection_)) {
-        on_connected();
+        return end_->on_connected();
     } else if (msg_cast<connection_t::reroute_msg_t>(message, *connection_)) {
-        send_route();
-    } else if (const auto* const opened = msg_cast<process_msg_t>(message)) {
-        on_process(*opened);
-    } else if (msg_cast<callers_t::place_lost_msg_t>(message)) {
-        if (!admitted_)
-            end(tramix_incoming_limit_reached);
-    } else if (const auto* const report = msg_cast<restart_msg_t>(message)) {
-        on_restart_report(report->will_restart);
+        return send_route();
     }
+    if (!end_->handle(message))
+        std::ranges::any_of(features_, [&](const auto& feature) { return feature->handle(message); });
 }
 
-void service_session_t::set_state(state_t state, uint32_t patience_ms, result_t when_over) {
+void service_session_t::set_state(session_state_t state, uint32_t patience_ms, result_t when_over) {
     state_ = state;
     deadline_ = patience_ms;
     when_over_ = when_over;
@@ -176,55 +201,40 @@ void service_session_t::count_as(uint32_t* counter) {
 // What has been said still leaves.
 void service_session_t::close() {
     set_state(closing);
-    const fiber::fiber_quit_guard_t opener(opener_);
-    stop_asking();
     callers_.leave_place(*fiber_);
     count_as(nullptr);
+    if (end_)
+        end_->on_closing();
     if (local_) {
         local_->request_writable();
         (void)fiber::fiber_wait_for<vorlix::writable_msg_t>(*local_, farewell_ms);
     }
-    if (side_ == viewer)
+    if (end_ && side() == session_side_t::viewer)
         local_ = nullptr;
     peer_ = nullptr;
-    const blob_t other = connection_ ? connection_->remote().fingerprint : blob_t();
+    for (const auto& feature : features_)
+        call_logged(log_, [&] { feature->finish(); });
     connection_ = nullptr;
-    if (is_restarting_) { // who has hung up can't come back with the token of a restart that never was
-        const auto report = fiber::fiber_wait_for<restart_msg_t>(report_ms);
-        if (const auto* const restart = report.as<restart_msg_t>();
-            restart ? !restart->will_restart : report.timed_out)
-            restart_token_remove(process_.settings(), other);
-    }
-    // One that hangs still holds the local user's keyboard and screen.
-    if (local_ && fiber::fiber_wait_for<vorlix::close_msg_t>(*local_, process_.patience_ms()).timed_out)
-        kill_backend();
+    if (end_)
+        end_->on_closed();
     local_ = nullptr;
+    features_.clear();
     set_state(closed);
 }
 
-void service_session_t::on_connected() {
-    if (side_ == host)
-        return set_state(connecting, first_record_ms);
-    send_route();
-    send_request();
+session_side_t service_session_t::side() const {
+    return end_->side();
 }
 
-void service_session_t::send_request() {
-    const auto client = process_.node().client();
-    peer::request_t request;
-    request.viewer_id = client->id();
-    request.address = client->alias();
-    if (request.address.is_empty())
-        request.address = client->id() ? string_format("%u", client->id()) : string_t("-");
-    request.name = user_name_;
-    request.picture = user_picture_;
-    request.program = own_program();
-    request.channel_mask = channel_mask_;
-    tell_peer(request);
-    set_state(connecting, welcome_ms);
+void service_session_t::become(std::unique_ptr<service_end_t> end) {
+    old_end_ = std::exchange(end_, std::move(end));
+    features_.clear();
+    routes_.resize(own_routes_);
+    add_routes(end_->routes());
 }
 
 void service_session_t::start_running() {
+    peer_->flush(); // permissions have a faster channel, and would be lost if they came first
     set_state(running);
     connection_->set_max_packet(frame_reader_t::default_max_size);
     peer_->set_max_record(frame_reader_t::default_max_size);
@@ -232,33 +242,57 @@ void service_session_t::start_running() {
     second_.start(1000);
 }
 
-// From end to end
+// --- Records
+
+void service_session_t::add_routes(std::vector<service_route_t> routes) {
+    for (service_route_t& route : routes) {
+        if (route.from == source_t::peer) {
+            service_records_.set(route.type, route.type != peer::permission_t::packet_info.type);
+            if (!route.add_class(peer_->records()))
+                log_write_l1(log_, "records of type %u would have two classes", route.type);
+        } else if (local_) {
+            add_local_class(route);
+        }
+        routes_.push_back(std::move(route));
+    }
+}
+
+void service_session_t::add_local_class(const service_route_t& route) {
+    if (route.from == source_t::local && !route.add_class(local_->records()))
+        log_write_l1(log_, "records of type %u would have two classes", route.type);
+}
+
+// At any other time than its own a record is ignored.
+void service_session_t::on_record(source_t from, const packet_t& record) {
+    for (size_t index = 0; index < routes_.size(); ++index) {
+        const service_route_t& route = routes_[index];
+        if (route.from == from && route.type == record.type() && (route.states & state_)) {
+            const auto call = route.call; // it may switch sides
+            call(record);
+            return;
+        }
+    }
+    log_write_l7(log_, "ignores a record of type %u", record.type());
+}
+
+// All others are between frontend and backend.
+bool service_session_t::is_for_services(std::span<const uint8_t> record) const {
+    return service_records_.test(record.front());
+}
 
 void service_session_t::on_forward(const local::session_forward_t& forward) {
     const auto record = forward.record.bytes();
     if (record.empty() || is_for_services(record) || forward.channel >= channel_count)
         return log_write_l5(log_, "the process here sends a record that isn't its own");
-    if (side_ == host && record.front() == peer::permission_t::packet_info.type) {
-        byte_reader_be_t reader(record.subspan(1));
-        peer::permission_t permission;
-        permission.read_body(reader);
-        on_permission(permission);
-    }
+    show_passing(record, source_t::local);
     peer_->write_block(record, forward.channel, forward.key);
-    if (peer_->block_limit() < channel_count) {
-        excess_ += static_cast<uint32_t>(record.size());
-        is_held_ = excess_ > max_excess;
-    }
-}
-
-void service_session_t::on_permission(const peer::permission_t& permission) {
-    if (permission.feature < features_.size())
-        features_[permission.feature] = permission.state;
+    on_line_changed();
 }
 
 void service_session_t::on_peer_bytes(const blob_msg_t& message) {
     if (state_ != running || !local_ || message.bytes.is_empty() || is_for_services(message.bytes))
         return;
+    show_passing(message.bytes, source_t::peer);
     local::session_forward_t forward;
     forward.record = message.bytes;
     forward.channel = static_cast<uint8_t>(message.channel);
@@ -269,44 +303,57 @@ void service_session_t::on_peer_bytes(const blob_msg_t& message) {
     }
 }
 
-void service_session_t::on_line_filling() {
-    const uint32_t limit = peer_->block_limit();
-    if (limit == channel_count) {
-        excess_ = 0;
-        is_held_ = false;
+void service_session_t::show_passing(std::span<const uint8_t> record, source_t from) {
+    for (const auto& feature : features_) {
+        if (feature->watches())
+            feature->on_passing(record, from);
     }
-    const bool is_full = limit <= screen_channel;
-    if (side_ == host && state_ == running && is_full != std::exchange(is_line_full_, is_full))
-        tell_local(local::line_full_t(is_full));
+}
+
+// --- The line
+
+void service_session_t::on_line_changed() {
+    is_held_ = peer_->is_overfull();
+    const local::line_t now(end_->is_line_stuck(), static_cast<uint16_t>(peer_->room().to_ulong()));
+    if (state_ != running || (now.is_full == line_.is_full && now.room == line_.room))
+        return;
+    const bool has_changed = std::exchange(line_.room, now.room) != now.room;
+    line_.is_full = now.is_full;
+    tell_local(now);
+    for (const auto& feature : features_) {
+        if (has_changed)
+            feature->on_line_changed();
+    }
 }
 
 void service_session_t::on_second() {
     second_.start(1000);
-    // Nothing is read from a process that is held, not even its end.
+    end_->on_second();
+    on_line_changed();
+    // Not even its end.
     if (is_held_ && local_ && !local_->process().handle.is_alive())
         is_held_ = false;
-    if (side_ == host) {
-        local::line_rate_t rate;
-        rate.kilobytes_per_second = static_cast<uint32_t>(peer_->window().throughput());
-        if (std::exchange(line_rate_, rate.kilobytes_per_second) != rate.kilobytes_per_second)
-            rate_age_ = 0;
-        if (rate_age_++ < rate_news_seconds)
-            tell_local(rate);
-    } else {
-        silent_seconds_ = connection_->is_silent() ? silent_seconds_ + 1 : 0;
-        const bool is_silent = silent_seconds_ >= most_silent_seconds;
-        if (is_silent != std::exchange(is_line_full_, is_silent))
-            tell_local(local::line_full_t(is_silent));
-    }
 }
 
-// The process here
+void service_session_t::send_route() {
+    const vorlix::remote_t& other = connection_->remote();
+    local::route_t route;
+    route.is_direct = other.way == vorlix::remote_t::way_t::direct;
+    route.is_near = other.is_near;
+    route.cipher = other.cipher;
+    route.fingerprint = blob_to_hex(other.fingerprint);
+    tell_local(route);
+}
+
+// --- The process here
 
 void service_session_t::start_local(const ref_ptr<ipc_port_t>& link) {
     local_ = link;
     is_held_ = false;
-    is_line_full_ = false;
-    add_classes(source_t::local, local_->records());
+    line_.is_full = false;
+    line_.room = static_cast<uint16_t>(vorlix::channel_set_t().set().to_ulong());
+    for (const service_route_t& route : routes_)
+        add_local_class(route);
     local_->start();
 }
 
@@ -320,113 +367,93 @@ void service_session_t::tell_local(const packet_t& record) {
         local_->send(record);
 }
 
-void service_session_t::send_route() {
-    rate_age_ = 0;
-    const vorlix::remote_t& remote = connection_->remote();
-    local::route_t route;
-    route.is_direct = remote.way == vorlix::remote_t::way_t::direct;
-    route.is_near = remote.is_near;
-    route.cipher = remote.cipher;
-    route.fingerprint = blob_to_hex(remote.fingerprint);
-    tell_local(route);
+void service_session_t::on_local_notice(const local::notice_t& notice) {
+    if (!end_->on_notice(notice) && passes(notice.kind, side(), source_t::local, state_))
+        tell_notice(notice.kind, notice.user, notice.password_or_domain);
 }
 
-void service_session_t::on_local_end(const local::end_t& record) {
-    if (side_ == host && state_ == waiting && !admitted_)
-        reject(record.result, source_t::local);
-    else
-        end(record.result, source_t::local);
+// --- The other computer
+
+void service_session_t::send_request() {
+    const auto client = process_.node().client();
+    peer::request_t request;
+    request.viewer_id = client->id();
+    request.address = client->alias();
+    if (request.address.is_empty())
+        request.address = client->id() ? string_format("%u", client->id()) : string_t("-");
+    request.name = user.name;
+    request.picture = user.picture;
+    request.program = peer::announced_version_record(process_.settings());
+    request.channel_mask = channel_mask;
+    tell_peer(request);
+    set_state(connecting, welcome_ms);
 }
 
-void service_session_t::on_command(const local::command_t& command) {
-    using kind_t = local::command_t::kind_t;
-    static constexpr struct {
-        side_t side;
-        kind_t command;
-        peer::notice_kind_t notice;
-    } passed_on[] = {
-        {viewer, kind_t::display_is_clear, peer::notice_kind_t::go_on},
-        {viewer, kind_t::elevate, peer::notice_kind_t::elevate},
-        {viewer, kind_t::elevate_as, peer::notice_kind_t::elevate_as},
-        {host, kind_t::switch_back, peer::notice_kind_t::switch_back},
-        {host, kind_t::cannot_capture, peer::notice_kind_t::cannot_capture},
-        {host, kind_t::can_capture, peer::notice_kind_t::can_capture},
-    };
-    if (side_ == viewer && command.kind == kind_t::switch_sides)
-        return begin_switch();
-    if (side_ == host && command.kind == kind_t::switch_back)
-        asked_back_.emplace(asked_back_ms);
-    for (const auto& entry : passed_on) {
-        if (entry.side == side_ && entry.command == command.kind)
-            tell_peer(entry.notice, command.user, command.password_or_domain);
-    }
-}
-
-// The other computer
-
-void service_session_t::tell_peer(peer::notice_kind_t kind, const string_t& user,
-                                  const string_t& password_or_domain) {
+void service_session_t::tell_notice(notice_kind_t kind, const string_t& name, const string_t& other) {
     peer::notice_t notice;
     notice.kind = kind;
-    notice.user = user;
-    notice.password_or_domain = password_or_domain;
-    if (kind == peer::notice_kind_t::choose_account && user.is_empty())
+    notice.user = name;
+    notice.password_or_domain = other;
+    if (kind == notice_kind_t::choose_account && name.is_empty())
         notice.flags = peer::notice_t::is_console;
     tell_peer(notice);
 }
 
-void service_session_t::tell_peer(peer::restart_step_t step, const blob_t& token) {
-    peer::restart_t restart;
-    restart.step = step;
-    restart.token = token;
-    tell_peer(restart);
-}
-
-void service_session_t::on_notice(const peer::notice_t& notice) {
-    using kind_t = peer::notice_kind_t;
-    static constexpr struct {
-        kind_t notice;
-        session_event_t event;
-    } told[] = {
-        {kind_t::display_restarts, session_event_t::display_restarts},
-        {kind_t::display_is_back, session_event_t::display_is_back},
-        {kind_t::switch_back, session_event_t::switch_back},
-        {kind_t::elevation_failed, session_event_t::elevation_failed},
-        {kind_t::elevation_denied, session_event_t::elevation_denied},
-        {kind_t::wrong_credentials, session_event_t::wrong_credentials},
-        {kind_t::cannot_capture, session_event_t::cannot_capture},
-        {kind_t::can_capture, session_event_t::can_capture},
-    };
-    if (side_ == host && notice.kind == kind_t::switch_sides)
-        return become_viewer();
-    if (side_ == host && notice.kind == kind_t::go_on && std::exchange(waits_for_viewer_, false))
-        return introduce();
-    // The frontend does so without a question: only who has been seen before has agreed to it.
-    if (notice.kind == kind_t::switch_back && !was_host_)
-        return log_write_l4(log_, "a host that was never the viewer wants to switch back");
-    if (side_ == viewer && notice.kind == kind_t::display_restarts &&
-        (notice.flags & peer::notice_t::waits_for_user))
-        return tell_local(session_event_t::waits_for_consent);
-    for (const auto& entry : told) {
-        if (side_ == viewer && entry.notice == notice.kind)
-            tell_local(entry.event);
-    }
-}
-
-peer::version_record_t service_session_t::own_program() const {
-    return peer::announced_version_record(process_.settings());
+void service_session_t::on_peer_notice(const peer::notice_t& notice) {
+    if (end_->on_notice(notice) || !passes(notice.kind, side(), source_t::peer, state_))
+        return;
+    local::notice_t told(notice.kind);
+    told.flags = notice.flags;
+    tell_local(told);
 }
 
 local::person_t service_session_t::person(uint32_t id, const string_t& address, const string_t& name,
                                           const blob_t& picture) const {
     local::person_t person{.id = id, .address = address, .name = name, .picture = picture};
-    const vorlix::remote_t& remote = connection_->remote();
-    if (remote.id != 0) {
+    const vorlix::remote_t& other = connection_->remote();
+    if (other.id != 0) {
         person.is_verified = true;
-        person.id = remote.id;
-        person.address = remote.alias.is_empty() ? string_format("%u", remote.id) : remote.alias;
+        person.id = other.id;
+        person.address = other.alias.is_empty() ? string_format("%u", other.id) : other.alias;
     }
     return person;
+}
+
+// --- What the viewer may do
+
+void service_session_t::add_features() {
+    for (const service_feature_maker_t& make : process_.features()) {
+        if (auto made = make(*this)) {
+            add_routes(made->routes());
+            features_.push_back(std::move(made));
+        }
+    }
+}
+
+uint32_t service_session_t::service_rights() const {
+    uint32_t rights = 0;
+    for (const auto& feature : features_) {
+        for (const permission_id_t right : feature->rights())
+            rights |= 1u << static_cast<uint32_t>(right);
+    }
+    return rights;
+}
+
+void service_session_t::set_granted(const permission_profile_t& profile,
+                                    const permission_map_t<peer::feature_state_t>& states) {
+    granted_ = profile;
+    if (std::exchange(permissions_, states) != states)
+        tell_rights();
+}
+
+void service_session_t::set_permission(permission_id_t permission, peer::feature_state_t state) {
+    if (std::exchange(permissions_[permission], state) != state)
+        tell_rights();
+}
+
+void service_session_t::tell_rights() {
+    for (const auto& feature : features_)
+        feature->on_rights_changed();
 }
 
 } // namespace app

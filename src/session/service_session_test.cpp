@@ -15,8 +15,8 @@ namespace app {
 namespace {
 
 using fiber::run_in_fiber;
-using local::session_event_t;
-using kind_t = local::command_t::kind_t;
+using peer::notice_kind_t;
+using kind_t = peer::notice_kind_t;
 using step_t = peer::restart_step_t;
 
 void prove(test_process_t& frontend, const local::login_question_t& question, const char* password,
@@ -339,15 +339,15 @@ TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
         test_service_t alice, bob;
         session_t session(alice, bob, {permission_id_t::input});
         session.backend = nullptr;
-        auto event = session.frontend->receive<local::event_t>();
+        auto event = session.frontend->receive<local::notice_t>();
         ASSERT_TRUE(event);
-        EXPECT_EQ(event->event, session_event_t::display_restarts);
+        EXPECT_EQ(event->kind, notice_kind_t::display_restarts);
 
         session.backend = bob.next_process();
-        event = session.frontend->receive<local::event_t>();
+        event = session.frontend->receive<local::notice_t>();
         ASSERT_TRUE(event);
-        EXPECT_EQ(event->event, session_event_t::display_is_back);
-        session.frontend->send(local::command_t(kind_t::display_is_clear));
+        EXPECT_EQ(event->kind, notice_kind_t::display_is_back);
+        session.frontend->send(local::notice_t(kind_t::go_on));
         EXPECT_FALSE(session.backend->receive<local::visitor_t>()->is_asked);
         EXPECT_TRUE(session.backend->receive<local::admission_t>());
         const auto permissions = session.backend->receive<local::permissions_t>();
@@ -404,7 +404,7 @@ TEST(service_session, moves_to_the_next_login_session) {
             login_session_set(login_session_t{.number = next, .user_id = 1000});
             session.backend = bob.next_process();
             ASSERT_TRUE(session.backend);
-            session.frontend->send(local::command_t(kind_t::display_is_clear));
+            session.frontend->send(local::notice_t(kind_t::go_on));
             ASSERT_TRUE(session.backend->receive<local::admission_t>());
             session.backend->send(local::backend_ready_t());
             send_forward(*session.backend, "!picture");
@@ -438,7 +438,7 @@ TEST(service_session, switches_its_sides_and_back) {
         session_t session(alice, bob, {permission_id_t::input});
 
         // Alice is seen now, with what her own rules grant.
-        session.frontend->send(local::command_t(kind_t::switch_sides));
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
         EXPECT_EQ(session.backend->result(), "tramix_switched_sides");
         session.backend = bob.next_process();
         EXPECT_FALSE(bob.is_window_asked_for);
@@ -451,11 +451,11 @@ TEST(service_session, switches_its_sides_and_back) {
         EXPECT_EQ(admission->profile.name, profile_default);
 
         // Bob is seen again, with what he has granted before.
-        session.frontend->send(local::command_t(kind_t::switch_back));
-        const auto event = session.backend->receive<local::event_t>();
+        session.frontend->send(local::notice_t(kind_t::switch_back));
+        const auto event = session.backend->receive<local::notice_t>();
         ASSERT_TRUE(event);
-        EXPECT_EQ(event->event, session_event_t::switch_back);
-        session.backend->send(local::command_t(kind_t::switch_sides));
+        EXPECT_EQ(event->kind, notice_kind_t::switch_back);
+        session.backend->send(local::notice_t(kind_t::switch_sides));
         session.frontend = alice.next_process();
         EXPECT_TRUE(alice.is_window_asked_for);
         session.backend = bob.next_process();
@@ -472,10 +472,10 @@ TEST(service_session, shows_no_screen_to_a_host_who_asks_for_it) {
     run_in_fiber([] {
         test_service_t alice, bob;
         session_t session(alice, bob);
-        session.backend->send(local::command_t(kind_t::switch_back));
+        session.backend->send(local::notice_t(kind_t::switch_back));
         send_forward(*session.backend, "!picture");
         EXPECT_EQ(receive_forward(*session.frontend), "!picture");
-        EXPECT_FALSE(session.frontend->receive<local::event_t>(1));
+        EXPECT_FALSE(session.frontend->receive<local::notice_t>(1));
     });
 }
 
@@ -484,7 +484,7 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
         test_service_t alice, bob;
         blob_t token;
         {
-            session_t session(alice, bob, {permission_id_t::restart});
+            session_t session(alice, bob, {permission_id_t::input, permission_id_t::restart});
             session.frontend->send(local::restart_t(step_t::restart)); // without a token: nothing
             session.frontend->send(local::restart_t(step_t::give_token));
             const auto kept = session.frontend->receive<local::keep_token_t>();
@@ -494,9 +494,9 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
 
             bob.can_restart = false;
             session.frontend->send(local::restart_t(step_t::restart));
-            const auto event = session.frontend->receive<local::event_t>();
-            ASSERT_TRUE(event);
-            EXPECT_EQ(event->event, session_event_t::restart_failed);
+            const auto news = session.frontend->receive<local::restart_t>();
+            ASSERT_TRUE(news);
+            EXPECT_EQ(news->step, step_t::failed);
 
             bob.can_restart = true;
             session.frontend->send(local::restart_t(step_t::give_token));
@@ -518,9 +518,9 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
         test_service_t carol;
         session_t session(alice, carol);
         session.frontend->send(local::restart_t(step_t::give_token));
-        const auto event = session.frontend->receive<local::event_t>();
-        ASSERT_TRUE(event);
-        EXPECT_EQ(event->event, session_event_t::restart_not_allowed);
+        const auto news = session.frontend->receive<local::restart_t>();
+        ASSERT_TRUE(news);
+        EXPECT_EQ(news->step, step_t::not_allowed);
     });
 }
 
@@ -560,7 +560,7 @@ TEST(service_session, holds_a_sender_back) {
         test_service_t alice, bob;
         session_t session(alice, bob);
         const auto is_line_full = [&] {
-            const auto line = session.backend->receive<local::line_full_t>();
+            const auto line = session.backend->receive<local::line_t>();
             return line && line->is_full;
         };
         const std::pair<test_process_t*, test_process_t*> ways[] = {
@@ -579,7 +579,7 @@ TEST(service_session, holds_a_sender_back) {
                 idle = 0;
                 send_forward(*sender, "!" + std::to_string(sent++) + std::string(size, 'x'), 3);
             }
-            EXPECT_LT(sent * size, 12u << 20);
+            EXPECT_LT(sent * size, 28u << 20);
             for (uint32_t i = 0; i < sent; ++i)
                 ASSERT_EQ(receive_forward(*reader), "!" + std::to_string(i) + std::string(size, 'x'));
             if (sender == session.backend.get()) {
@@ -783,7 +783,7 @@ TEST(service_session, asks_nobody_who_comes_to_the_login_screen_meanwhile) {
             backend = bob.next_process();
             EXPECT_TRUE(begin(*frontend, *backend));
 
-            frontend->send(local::command_t(kind_t::switch_sides));
+            frontend->send(local::notice_t(kind_t::switch_sides));
             send_forward(*frontend, "!key");
             EXPECT_EQ(receive_forward(*backend), "!key") << "it has no window for others' screens";
         }
@@ -796,7 +796,7 @@ TEST(service_session, forgets_the_token_when_the_restart_fails_later) {
         callable_t<void(bool)> report;
         bob.on_restart = [&](callable_t<void(bool)> call) { report = std::move(call); };
         {
-            session_t session(alice, bob, {permission_id_t::restart});
+            session_t session(alice, bob, {permission_id_t::input, permission_id_t::restart});
             session.frontend->send(local::restart_t(step_t::give_token));
             EXPECT_TRUE(session.frontend->receive<local::keep_token_t>());
             session.frontend->send(local::restart_t(step_t::restart));

@@ -5,11 +5,12 @@
 #include <utility>
 
 #include "base/system/clocks.h"
-#include "base/system/platform.h"
+#include "session/viewer_features.h"
 
 namespace app {
 
 using peer::capability_t;
+using peer::notice_kind_t;
 
 namespace {
 
@@ -19,19 +20,26 @@ constexpr uint16_t usual_port = 7070; // at which computers listen
 constexpr uint64_t restart_patience_ms = 30 * 60 * 1000;
 constexpr uint64_t attempt_pause_us = 10 * 1000 * 1000;
 
-// Pictures that can be exact take too much memory for small computers.
-constexpr uint64_t ram_for_lossless = 3ull << 30;
-
-enum keyboard_mode_t : uint32_t { when_they_differ, never, always }; // the keys travel as characters
+const session_notice_t display_restarts = {.kind = session_notice_t::waits,
+                                           .drawing = "monitor_waiting",
+                                           .title = "kl.dlg.closed.backend_fault.title",
+                                           .text = "kl.dlg.closed.backend_fault.message"};
+const session_notice_t waits_for_consent = {.kind = session_notice_t::waits,
+                                            .drawing = "monitor_waiting",
+                                            .title = "kl.dlg.elevation.wait_for_auth.title",
+                                            .text = "kl.dlg.elevation.wait_for_auth.msg"};
+const session_notice_t cannot_capture = {.kind = session_notice_t::stuck,
+                                         .drawing = "monitor_unplugged",
+                                         .title = "kl.dlg.closed.desk_access_denied.title",
+                                         .text = "kl.dlg.closed.desk_access_denied.message_wait"};
+const session_notice_t no_screen = { // at all, as with other display servers than X
+    .kind = session_notice_t::stuck,
+    .drawing = "monitor_unplugged",
+    .title = "kl.dlg.closed.err_display_server_not_supported.title",
+    .text = "kl.dlg.closed.err_display_server_not_supported.message"};
 
 bool is_way_in(const local::login_question_t& question) { // for who doesn't know a password
     return question.flags & peer::login_question_t::user_may_accept;
-}
-
-bool lasts(session_notice_t notice) { // until the other computer tells how it goes on
-    using enum session_notice_t;
-    return notice == cannot_capture || notice == display_restarts || notice == waits_for_consent ||
-           notice == no_screen;
 }
 
 } // namespace
@@ -54,7 +62,7 @@ typed_address_t::typed_address_t(char_view_t typed) {
 
 // One for each attempt to reach the other computer.
 struct session_t::link_t {
-    link_t(worker_pool_t& pool, link_end_t end) : service(pool, std::move(end)) {}
+    link_t(worker_pool_t& pool, strand_t& strand, link_end_t end) : service(pool, std::move(end), strand) {}
 
     ipc_channel_t service;
     session_channel_t peer{service};
@@ -70,23 +78,35 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
 
 session_t::session_t(const surroundings_t& surroundings, session_window_t& window, call_t call,
                      link_end_t link)
-    : surroundings_(surroundings), window_(window), call_(std::move(call)), ui_(surroundings.ui),
-      control_(surroundings.pool.executor()),
+    : surroundings_(surroundings), process_{.settings = surroundings.settings,
+                                            .pool = surroundings.pool,
+                                            .ui = surroundings.ui,
+                                            .x11 = surroundings.x11},
+      window_(window), call_(std::move(call)), strand_(surroundings.pool.workers()), ui_(surroundings.ui),
+      control_(surroundings.pool.executor()), port_(strand_),
       opening_(std::make_shared<msg_port_t>(surroundings.pool.executor())),
       login_(surroundings.settings, call_.password),
       next_attempt_([this] { control_.post([this] { connect(); }); }),
-      settings_(surroundings.settings, [this] { ui_.post([this] { apply_settings(); }); }),
-      lock_always_(surroundings.settings, layer_id_t::system, "kl.security.sess.lock_remote_account",
-                   [this] { ui_.post([this] { apply_settings(); }); }),
-      input_([this](const peer::record_t& record) { send(record); },
-             [this] { ui_.post([this] { input_.flush(); }); }),
-      follower_(surroundings.settings, [this] { ui_.post([this] { follow_monitor(); }); }),
-      follow_timer_([this] { ui_.post([this] { follow_monitor(); }); }) {
+      choices_(surroundings.settings, [this] { check_settings(); }) {
     if (call_.view_mode)
         settings_.view_mode.set_for_now(*call_.view_mode);
     ui_.open();
     control_.open();
+    port_.open();
     opening_->open();
+    feature_session_t& self = *this;
+    screen_ = std::make_unique<viewed_screen_t>(
+        viewed_screen_t::owner_t{.session = self,
+                                 .settings = settings_,
+                                 .window = window_,
+                                 .on_picture = [this] { set_state(connection_state_t::running); },
+                                 .on_broken = [this] { on_broken(); }});
+    feature_list_t features = {
+        [this](feature_session_t& session) { return std::make_unique<viewer_input_t>(session, settings_); }};
+    features.insert(features.end(), surroundings.features.begin(), surroundings.features.end());
+    features_ = std::make_unique<feature_set_t>(self, features);
+    input_ = features_->find<viewer_input_t>();
+
     tell_window([](session_window_t& shown) {
         shown.show_connection_state(connection_state_t::connecting, result_success);
     });
@@ -96,18 +116,11 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
     } else {
         control_.post([this] { connect(); });
     }
-    layout_.emplace(surroundings.x11, keyboard_layout_watch_t::keyboard_t::user, [this](uint32_t number) {
-        {
-            const std::lock_guard guard(mutex_);
-            own_layout_ = number;
-        }
-        ui_.post([this] { apply_settings(); });
-    });
 }
 
 session_t::~session_t() {
     ui_.close();
-    layout_.reset();
+    screen_->end();
     next_attempt_.stop();
     opening_->close();
     control_.close();
@@ -116,11 +129,14 @@ session_t::~session_t() {
             current->service.send(local::end_t(tramix_user_close));
         close_link();
     });
+    strand_.send([] {}); // the features have heard of the end
+    port_.close();
 }
 
 void session_t::end() {
     ui_.close();
-    input_.release();
+    screen_->end();
+    input_->release();
     next_attempt_.stop();
     set_state(connection_state_t::closed, tramix_user_close);
     control_.post([this] {
@@ -172,18 +188,17 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
         finish(nullptr, tramix_ipc_error);
         return nullptr;
     }
-    const auto opened = std::make_shared<link_t>(surroundings_.pool, std::move(end));
+    const auto opened = std::make_shared<link_t>(surroundings_.pool, strand_, std::move(end));
     {
         const std::lock_guard guard(mutex_);
         link_ = opened;
     }
     add_handlers(*opened);
-    add_peer_handlers(*opened);
     opened->service.start();
     return opened;
 }
 
-void session_t::close_link() {
+void session_t::close_link(result_t reason) {
     ++link_number_;
     std::shared_ptr<link_t> old;
     {
@@ -191,9 +206,13 @@ void session_t::close_link() {
         old = std::exchange(link_, nullptr);
         start_ms_ = 0;
     }
-    if (old)
-        old->service.stop(); // when that returns, no handler runs
-    receiver_.reset();
+    if (!old)
+        return;
+    old->service.stop(); // when that returns, no handler runs
+    port_.post([this, reason] {
+        features_->set_stage(session_feature_t::stage_t::ended, reason);
+        features_->stop();
+    });
 }
 
 // `from` is the link that has ended, or none where there never was one. Of a link's end one often hears
@@ -202,13 +221,10 @@ void session_t::finish(const link_t* from, result_t result) {
     if (current_link().get() != from)
         return;
     log_write_l6(log_, "ended: %S", result.to_string());
-    close_link();
+    close_link(result);
     if (result == tramix_auth_failed)
         login_.refuse();
-    ui_.post([this] {
-        has_begun_ = false;
-        input_.set_allowed(false);
-    });
+    ui_.post([this] { has_begun_ = false; });
 
     if (result == tramix_restarting)
         back_until_ms_ = monotonic_ms() + restart_patience_ms;
@@ -266,24 +282,44 @@ void session_t::add_handlers(link_t& link) {
             host_ = known->host;
             program_ = known->program;
         }
-        tell_window([](session_window_t& window) { window.update_status(); });
+        features_->set_stage(session_feature_t::stage_t::asking);
+        update_windows();
     }));
     service.add_handler(record_handler<local::route_t>([this](const auto& route) {
         {
             const std::lock_guard guard(mutex_);
             route_ = route;
         }
-        tell_window([](session_window_t& window) { window.update_status(); });
+        update_windows();
     }));
     service.add_handler(record_handler<local::login_question_t>(
         [this](const auto& question) { control_.post([this, question] { answer_login(question); }); }));
     service.add_handler(record_handler<local::keep_token_t>(
-        [this](const auto& token) { control_.post([this, token] { keep_token(*token); }); }));
+        [this](const auto& token) { control_.post([this, token] { login_.keep(*token); }); }));
+    service.add_handler(record_handler<local::restart_t>([this](const auto& news) {
+        if (news->step != peer::restart_step_t::restarts) // it doesn't
+            control_.post([this] { login_.forget_restart_token(); });
+    }));
     service.add_handler(
         record_handler<local::session_start_t>([this](const auto& start) { on_start(*start); }));
-    service.add_handler(record_handler<local::event_t>([this](const auto& event) { on_event(*event); }));
-    service.add_handler(
-        record_handler<local::line_full_t>([this](const auto& line) { on_line(line->is_full); }));
+    service.add_handler(record_handler<local::notice_t>([this](const auto& told) { on_notice(*told); }));
+    service.add_handler(record_handler<local::line_t>([this](const auto& line) { on_line(*line); }));
+
+    link.peer.add_handler(
+        record_handler<peer::permission_t>([this](const auto& record) { on_permission(*record); }));
+    link.peer.add_handler(record_handler<peer::option_t>([this](const auto& record) {
+        if (record->option == peer::option_t::dark_screen)
+            change_permission(permission_id_t::privacy_feature,
+                              [&](peer::feature_state_t& state) { state.set_enabled(record->is_on); });
+    }));
+    link.peer.add_handler(record_handler<peer::command_result_t>([this](const auto& record) {
+        if (record->command == static_cast<uint8_t>(session_command_t::send_screen) &&
+            record->status == peer::command_result_t::unsupported)
+            show_notice(no_screen);
+        features_->on_command_result(*record);
+    }));
+    screen_->add_handlers(link.peer);
+    features_->add_handlers(link.peer, service);
 }
 
 void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
@@ -338,105 +374,75 @@ void session_t::submit_two_factor_code(const string_t& code) {
         current->service.send(answer);
 }
 
-void session_t::keep_token(const local::keep_token_t& token) {
-    login_.keep(token);
-    const auto current = current_link();
-    if (token.kind == peer::login_kind_t::restart && restart_ && current)
-        current->service.send(local::restart_t(*std::exchange(restart_, {})));
-}
-
-void session_t::renew_receiver() {
-    screen_receiver_listener_t& listener = *this;
-    receiver_ = std::make_unique<screen_receiver_t>(
-        &surroundings_.pool, listener, peer_capabilities().has(capability_t::encoder_reset));
-}
-
 void session_t::on_start(const local::session_start_t& start) {
     {
         const std::lock_guard guard(mutex_);
         program_ = start.program;
+        channel_mask_ = start.channel_mask;
         start_ms_ = monotonic_ms();
         is_coming_back_ = false;
         permissions_ = permission_map_t<peer::feature_state_t>();
         permissions_[permission_id_t::restart].set_allowed(true); // unless the host says otherwise
-        pictures_.clear();
     }
-    renew_receiver();
     control_.post([this] {
         back_until_ms_ = 0;
         login_.accept();
     });
+    features_->set_stage(session_feature_t::stage_t::running);
+    renew_features();
     set_state(connection_state_t::waiting_for_image);
     ui_.post([this] { begin(true); });
 }
 
-void session_t::show_notice(session_notice_t notice) {
+void session_t::show_notice(const session_notice_t& notice) {
     const std::lock_guard guard(mutex_); // the window hears of them in this order, as of states
-    cover_ = lasts(notice) ? cover_t::notice : cover_t::nothing;
-    tell_window([notice](session_window_t& window) { window.show_session_event(notice); });
+    cover_ = notice.kind == session_notice_t::passes ? cover_t::nothing : cover_t::notice;
+    tell_window([notice](session_window_t& window) { window.show_notice(notice); });
 }
 
-void session_t::on_event(const local::event_t& record) {
-    using event_t = local::session_event_t;
-    switch (record.event) {
-    case event_t::display_restarts:
-        ui_.post([this] { input_.release(); });
-        return show_notice(session_notice_t::display_restarts);
-    case event_t::display_is_back:
-        renew_receiver();
-        {
-            const std::lock_guard guard(mutex_);
-            pictures_.clear();
-            new_pictures_.clear();
-        }
+void session_t::on_notice(const local::notice_t& notice) {
+    switch (notice.kind) {
+    case notice_kind_t::display_restarts:
+        ui_.post([this] { input_->release(); });
+        return show_notice(notice.flags & peer::notice_t::waits_for_user ? waits_for_consent
+                                                                         : display_restarts);
+    case notice_kind_t::display_is_back:
+        renew_features();
         tell_window([](session_window_t& window) { window.clear_pictures(); });
-        if (const auto current = current_link())
-            current->service.send(local::command_t(local::command_t::kind_t::display_is_clear));
+        tell_service(local::notice_t(notice_kind_t::go_on));
         set_state(connection_state_t::waiting_for_image);
         return ui_.post([this] { begin(false); });
-    case event_t::switch_back:
+    case notice_kind_t::switch_back:
         return switch_sides();
-    case event_t::cannot_capture:
-        return show_notice(session_notice_t::cannot_capture);
-    case event_t::can_capture:
+    case notice_kind_t::cannot_capture: {
+        session_notice_t shown = cannot_capture;
+        elevation_t* const elevation = find<elevation_t>();
+        if (elevation && elevation->can()) { // with more rights, it might
+            shown.text = "kl.dlg.closed.desk_access_denied.message";
+            shown.retry = {elevation, &elevation_t::ask};
+        }
+        return show_notice(shown);
+    }
+    case notice_kind_t::can_capture:
         set_state(connection_state_t::waiting_for_image);
-        return request_reset(); // or nothing would come before the screen changes
-    case event_t::computer_restarts:
-        return; // the session's end follows
-    case event_t::waits_for_consent:
-        ui_.post([this] { input_.release(); });
-        return show_notice(session_notice_t::waits_for_consent);
-    case event_t::elevation_failed:
-        return show_notice(session_notice_t::elevation_failed);
-    case event_t::elevation_denied:
-        return show_notice(session_notice_t::elevation_denied);
-    case event_t::wrong_credentials:
-        return show_notice(session_notice_t::wrong_credentials);
-    case event_t::choose_terminal:
-        return tell_window([](session_window_t& window) { window.show_terminal_dialog(); });
-    case event_t::restart_failed:
-    case event_t::restart_not_allowed:
-        control_.post([this] {
-            restart_.reset();
-            login_.forget_restart_token();
-            if (const auto current = current_link())
-                current->service.send(local::restart_t(peer::restart_step_t::forget_token));
-        });
-        return show_notice(record.event == event_t::restart_failed ? session_notice_t::restart_failed
-                                                                   : session_notice_t::restart_not_allowed);
+        return screen_->request_reset(); // or nothing would come before the screen changes
+    default:
+        return; // a feature's
     }
 }
 
-// The picture stands still, and nobody knows yet whether it goes on: a cable may only be loose.
-void session_t::on_line(bool is_silent) {
+void session_t::on_line(const local::line_t& line) {
+    if (room_.exchange(line.room) != line.room)
+        features_->on_line_changed();
+    // The picture stands still, and nobody knows yet whether it goes on: a cable may only be loose.
     const std::lock_guard guard(mutex_);
-    if (is_silent && start_ms_ && cover_ == cover_t::nothing) {
+    if (line.is_full && start_ms_ && cover_ == cover_t::nothing) {
         cover_ = cover_t::silence;
         tell_window([this](session_window_t& window) {
-            input_.release();
-            window.show_session_event(session_notice_t::display_restarts);
+            input_->release();
+            window.show_notice(display_restarts);
         });
-    } else if (!is_silent && cover_ == cover_t::silence) {
+    } else if (!line.is_full && cover_ == cover_t::silence) {
         cover_ = cover_t::nothing;
         tell_window([state = state_](session_window_t& window) {
             window.show_connection_state(state, result_success);
@@ -446,137 +452,33 @@ void session_t::on_line(bool is_silent) {
 
 // --- What the host's backend says
 
-void session_t::add_peer_handlers(link_t& link) {
-    session_channel_t& peer = link.peer;
-    const auto to_receiver = [&]<class Record>(std::in_place_type_t<Record>) {
-        peer.add_handler(record_handler<Record>([this](const ref_ptr<Record>& record) {
-            if (receiver_)
-                receiver_->handle(record);
-        }));
-    };
-    to_receiver(std::in_place_type<peer::monitors_t>);
-    to_receiver(std::in_place_type<peer::format_t>);
-    to_receiver(std::in_place_type<peer::batch_t>);
-    to_receiver(std::in_place_type<peer::cursor_t>);
-    to_receiver(std::in_place_type<peer::stream_control_t>);
-
-    peer.add_handler(
-        record_handler<peer::permission_t>([this](const auto& record) { on_permission(*record); }));
-    peer.add_handler(record_handler<peer::monitor_t>([this](const auto& record) {
-        {
-            const std::lock_guard guard(mutex_);
-            active_monitor_ = record->index;
-        }
-        ui_.post([this, monitor = record->index] {
-            follower_.set_active(monitor, monotonic_ms());
-            follow_monitor();
-            window_.update_status();
-        });
-    }));
-    peer.add_handler(record_handler<peer::pointer_place_t>([this](const auto& record) {
-        tell_window([place = point_t{record->x, record->y}](session_window_t& window) {
-            window.set_pointer_place(place);
-        });
-    }));
-    peer.add_handler(record_handler<peer::keyboard_layout_t>([this](const auto& record) {
-        {
-            const std::lock_guard guard(mutex_);
-            remote_layout_ = record->is_known ? record->layout : 0;
-        }
-        ui_.post([this] { apply_settings(); });
-    }));
-    peer.add_handler(record_handler<peer::command_result_t>([this](const auto& record) {
-        const auto is_result_of = [&](session_command_t command) {
-            return record->command == static_cast<uint8_t>(command);
-        };
-        if (is_result_of(session_command_t::privacy) && record->status != peer::command_result_t::done) {
-            ui_.post([this] { settings_.privacy.set(false); }); // or he would hear of it in each session
-            show_notice(session_notice_t::privacy_failed);
-        } else if (is_result_of(session_command_t::send_screen) &&
-                   record->status == peer::command_result_t::unsupported) {
-            show_notice(session_notice_t::no_screen);
-        }
-    }));
-    peer.add_handler(record_handler<peer::input_trouble_t>(
-        [this](const auto& record) { log_write_l5(log_, "the host's input has trouble %u", record->code); }));
-    peer.add_handler(record_handler<peer::option_t>([this](const auto& record) {
-        if (record->option != peer::option_t::dark_screen)
-            return;
-        {
-            const std::lock_guard guard(mutex_);
-            permissions_[permission_id_t::privacy_feature].set_enabled(record->is_on);
-        }
-        tell_window([](session_window_t& window) { window.update_status(); });
-    }));
-}
-
 void session_t::on_permission(const peer::permission_t& record) {
-    const feature_t* const feature = find_feature_by_code(record.feature);
-    if (!feature)
+    const right_t* const right = find_right_by_code(record.feature);
+    if (!right)
         return log_write_l7(log_, "a feature %u is not known here", record.feature);
-    log_write_l6(
-        log_, "%S: %S", string_t(permission_trace_name(feature->permission)), record.state.to_string());
+    log_write_l6(log_, "%S: %S", right->trace, record.state.to_string());
+    change_permission(right->permission, [&](peer::feature_state_t& state) { state = record.state; });
+}
+
+void session_t::change_permission(permission_id_t permission,
+                                  const callable_t<void(peer::feature_state_t&)>& change) {
     {
         const std::lock_guard guard(mutex_);
-        permissions_[feature->permission] = record.state;
+        change(permissions_[permission]);
     }
-    ui_.post([this] { apply_settings(); });
+    update_features(); // before the next record, which may be for one of them
+    check_settings();
 }
 
-void session_t::on_monitors(const peer::monitors_t& monitors) {
-    tell_window([list = monitors.monitors](session_window_t& window) { window.show_monitors(list); });
+void session_t::update_features() {
+    if (is_live())
+        features_->update(locked(permissions_));
 }
 
-void session_t::on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
-    const std::lock_guard guard(mutex_);
-    pictures_[monitor] = picture;
-    if (!picture)
-        note_new_picture(monitor);
-}
-
-void session_t::on_picture(uint8_t monitor) {
-    bool is_first = false;
-    {
-        const std::lock_guard guard(mutex_);
-        is_first = state_ == connection_state_t::waiting_for_image;
-        note_new_picture(monitor);
-    }
-    if (is_first)
-        set_state(connection_state_t::running);
-}
-
-// With the lock. A window that is slow is told once of what has changed meanwhile.
-void session_t::note_new_picture(uint8_t monitor) {
-    if (new_pictures_.empty())
-        ui_.post([this] { show_new_pictures(); });
-    std::erase(new_pictures_, monitor);
-    new_pictures_.push_back(monitor);
-}
-
-void session_t::show_new_pictures() {
-    std::vector<std::pair<uint8_t, ref_ptr<remote_picture_t>>> shown;
-    {
-        const std::lock_guard guard(mutex_);
-        for (const uint8_t monitor : std::exchange(new_pictures_, {}))
-            shown.emplace_back(monitor, pictures_[monitor]);
-    }
-    for (const auto& [monitor, picture] : shown) {
-        if (picture)
-            follower_.set_seen(monitor);
-        window_.show_picture(monitor, picture);
-    }
-}
-
-void session_t::on_paused(bool is_paused) {
-    log_write_l6(log_, "the host %s pictures", is_paused ? "pauses its" : "sends");
-}
-
-void session_t::on_pointer(const ref_ptr<cursor_shape_t>& shape) {
-    tell_window([shape](session_window_t& window) { window.set_pointer_shape(shape); });
-}
-
-void session_t::request_reset() {
-    send(session_command_t::reset_picture, 0);
+void session_t::renew_features() {
+    screen_->renew();
+    features_->stop();
+    update_features();
 }
 
 void session_t::on_broken() {
@@ -591,167 +493,66 @@ void session_t::on_broken() {
 void session_t::begin(bool is_new) {
     if (is_new) {
         has_begun_ = true;
-        settings_.set_peer(peer_identity().id);
-        input_.set_dump(surroundings_.settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
+        const ref_ptr<local::route_t> line = route();
+        choices_.set_peer(local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
         if (call_.is_full_screen || insta_fullscreen.value_or(false))
             window_.set_fullscreen(true);
     }
-    follower_.set_active(-1, monotonic_ms());          // until the host tells it
-    there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
-    quality_.reset();
-    send(session_command_t::send_screen, 1);
-    request_refresh();
+    there_.clear();
+    screen_->begin();
     apply_settings();
+}
+
+void session_t::check_settings() {
+    ui_.post([this] { apply_settings(); });
 }
 
 // Compares what the user wants with what the host has been asked for, whatever has changed.
 void session_t::apply_settings() {
     if (!has_begun_ || !is_live())
         return window_.update_status();
-    const auto input = permission_state(permission_id_t::input);
-    const bool is_by_place = settings_.keyboard_mode.get() == never;
-    input_.set_peer(peer_capabilities(),
-                    use_unicode_keys() ? characters_t::all
-                    : is_by_place      ? characters_t::none
-                                       : characters_t::accents);
-    input_.set_allowed(input.is_allowed() && input.is_enabled());
-
-    settings_.show_remote_cursor.follow_common();
-    settings_.move_size_help.follow_common();
-    set_there(session_command_t::show_pointer, static_cast<int32_t>(settings_.show_remote_cursor.get()));
-    set_there(session_command_t::move_size_help, settings_.move_size_help.get());
-    apply_quality();
-    follow_monitor();
-
-    const auto set_feature = [this](permission_id_t permission, bool on) {
-        const auto state = permission_state(permission);
-        const session_command_t command = feature_of(permission).command;
-        if (!state.is_allowed() || !state.is_supported())
-            return;
-        there_.try_emplace(command, state.is_enabled()); // what it was like at first
-        set_there(command, on);
-    };
-    set_feature(permission_id_t::lock_desk, lock_always_.get() != 0 || settings_.lock_desk.get());
-    set_feature(permission_id_t::privacy_feature, settings_.privacy.get());
+    input_->apply_settings();
+    screen_->apply_settings();
+    for (const right_t& right : all_rights()) {
+        const auto state = permission_state(right.permission);
+        const auto chosen =
+            state.is_allowed() && state.is_supported() ? features_->choice(right.permission) : std::nullopt;
+        if (!chosen || right.command == session_command_t::none)
+            continue;
+        const auto [known, is_new] = there_.try_emplace(right.command, state.is_enabled()); // at first
+        if (std::exchange(known->second, *chosen) != *chosen)
+            command(right.command, *chosen);
+    }
     window_.update_status();
 }
 
-void session_t::apply_quality() {
-    struct level_t {
-        int32_t level, vp8_quality;
-    };
-    constexpr level_t levels[] = {{9, 45}, {7, 20}, {4, 0}};
-    const uint32_t preset = settings_.quality_preset.get();
-    const bool is_adaptive = adaptive_available() && settings_.quality_adaptive.get();
-    const bool is_lossless = can_lossless() && settings_.quality_lossless.get();
-    const std::array<uint32_t, 4> wanted = {preset, is_adaptive, is_lossless, can_lossless()};
-    if (quality_ == wanted)
-        return;
-    const bool is_first = !std::exchange(quality_, wanted);
-
-    const auto send_level = [this](const level_t& level) {
-        send(session_command_t::level_at_once, level.level);
-        send(session_command_t::vp8_quality, level.vp8_quality);
-    };
-    if (!is_adaptive)
-        send(session_command_t::adaptive_quality, 0);
-    else if (is_first)
-        send_level(levels[1]); // from there it finds its way
-    if (can_lossless())
-        send(session_command_t::lossless, is_lossless);
-    if (preset >= std::size(levels))
-        return;
-    if (is_adaptive)
-        send(session_command_t::adaptive_quality, static_cast<int32_t>(preset + 1));
-    else
-        send_level(levels[preset]);
-}
-
-void session_t::follow_monitor() {
-    const uint64_t now = monotonic_ms();
-    const auto due = settings_.follow_remote_focus.get() == 1 ? follower_.due_ms() : std::nullopt;
-    if (!due)
-        follow_timer_.stop();
-    else if (*due > now)
-        follow_timer_.start_once((*due - now) * 1000);
-    else
-        window_.follow_monitor(follower_.follow(now));
-}
-
-void session_t::send_pointer(const view_pointer_event_t& event) {
-    follower_.note_pointer(monotonic_ms());
-    input_.handle_pointer(event);
-}
-
-void session_t::set_there(session_command_t command, int32_t argument) {
-    const auto [known, is_new] = there_.try_emplace(command, argument);
-    if (is_new || std::exchange(known->second, argument) != argument)
-        send(command, argument);
-}
-
 void session_t::request_permission(permission_id_t permission, bool on) {
-    const session_command_t command = feature_of(permission).command;
-    if (command == no_command)
+    const right_t& right = right_of(permission);
+    if (right.command == session_command_t::none)
         return;
-    log_write_l6(log_, "asks for %S: %s", string_t(permission_trace_name(permission)), on ? "on" : "off");
-    if (permission == permission_id_t::lock_desk)
-        settings_.lock_desk.set(on);
-    if (permission == permission_id_t::privacy_feature)
-        settings_.privacy.set(on);
-    there_[command] = on;
-    send(command, on);
+    log_write_l6(log_, "asks for %S: %s", right.trace, on ? "on" : "off");
+    there_[right.command] = on;
+    command(right.command, on);
+    features_->choose(permission, on);
 }
 
 void session_t::switch_sides() {
-    if (const auto current = current_link())
-        current->service.send(local::command_t(local::command_t::kind_t::switch_sides));
+    tell_service(local::notice_t(notice_kind_t::switch_sides));
 }
 
-void session_t::restart_remote(bool force) {
-    control_.post([this, force] {
-        restart_ = force ? peer::restart_step_t::force_restart : peer::restart_step_t::restart;
-        if (const auto current = current_link())
-            current->service.send(local::restart_t(peer::restart_step_t::give_token));
-    });
-}
-
-void session_t::request_refresh() {
-    send(session_command_t::tell_anew, 0);
-}
-
-void session_t::select_monitor(uint8_t index) {
-    follower_.note_choice();
-    peer::monitor_choice_t choice;
-    choice.index = index;
-    send(choice);
-}
-
-void session_t::set_dimensions(extent_t view) {
-    constexpr int most = 0x7fff;
-    send(session_command_t::fit_mode,
-         std::clamp(view.width, 0, most) << 16 | std::clamp(view.height, 0, most));
-}
-
-void session_t::reset_resolution() {
-    send(session_command_t::reset_mode, 0);
-}
-
-void session_t::tell_service(const packet_t& record) const {
+void session_t::tell_service(const packet_t& record) {
     if (const auto current = current_link())
         current->service.send(record);
 }
 
-void session_t::send(const peer::record_t& record) const {
+void session_t::send(const peer::record_t& record, uint8_t key) {
     if (const auto current = is_live() ? current_link() : nullptr)
-        current->peer.send(record, record.channel());
+        current->peer.send(record, record.channel(), key);
 }
 
-void session_t::send(session_command_t command, int32_t argument) const {
-    peer::command_t record;
-    record.command = static_cast<uint8_t>(command);
-    record.argument = argument;
-    send(record);
+void session_t::update_windows() {
+    tell_window([](session_window_t& window) { window.update_status(); });
 }
 
 // --- What is known
@@ -770,9 +571,6 @@ ref_ptr<local::route_t> session_t::route() const {
 }
 connection_state_t session_t::state() const {
     return locked(state_);
-}
-int32_t session_t::active_monitor() const {
-    return locked(active_monitor_);
 }
 bool session_t::is_live() const {
     return locked(start_ms_) != 0;
@@ -796,37 +594,10 @@ string_t session_t::display_name() const {
 }
 
 bool session_t::can_switch_sides() const {
-    return is_live() && peer_capabilities().has(capability_t::switch_sides);
+    return is_live() && peer_program().capabilities.has(capability_t::switch_sides);
 }
-bool session_t::can_restart() const {
-    const auto can = peer_capabilities();
-    return is_live() && can.has(capability_t::remote_restart) && can.has(capability_t::volatile_token) &&
-           !can.has(capability_t::portable) && permission_state(permission_id_t::restart).is_allowed();
-}
-bool session_t::can_lossless() const {
-    const uint64_t ram = system_total_ram();
-    return is_live() && peer_capabilities().has(capability_t::lossless_codec) &&
-           (ram == 0 || ram >= ram_for_lossless);
-}
-bool session_t::can_request_dimensions() const {
-    return is_live() && peer_capabilities().has(capability_t::request_vp_dimensions);
-}
-bool session_t::can_reset_resolution() const {
-    return is_live() && peer_capabilities().has(capability_t::reset_vp_resolution);
-}
-bool session_t::adaptive_available() const {
-    return surroundings_.settings.read_bool("kl.features.quality_adaptive").value_or(false) &&
-           peer_capabilities().has(capability_t::quality_adaptive);
-}
-
-bool session_t::use_unicode_keys() const {
-    const auto can = peer_capabilities();
-    const uint32_t mode = settings_.keyboard_mode.get();
-    if (!can.has(capability_t::keyboard2) || !can.has(capability_t::keyboard_unicode) || mode == never)
-        return false;
-    const std::lock_guard guard(mutex_);
-    const bool are_known = own_layout_ && remote_layout_;
-    return mode == always || (are_known && (own_layout_ != remote_layout_ || own_layout_ == 0u));
+bool session_t::is_for(peer::session_channel_bit_t channel) const {
+    return peer::has_channel(locked(channel_mask_), channel);
 }
 
 } // namespace app

@@ -1,27 +1,18 @@
 #pragma once
 
-#include <array>
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <vector>
 
-#include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
-#include "display/screen_receiver.h"
-#include "display/view_port.h"
-#include "input/key_composer.h"
-#include "input/keyboard_layout.h"
 #include "ipc/ipc_channel.h"
-#include "ipc/session_channel.h"
-#include "session/features.h"
-#include "session/monitor_follower.h"
-#include "session/peer_settings.h"
+#include "session/feature_set.h"
 #include "session/records.h"
-#include "session/session_window.h"
-#include "session/view_input.h"
+#include "session/viewed_screen.h"
+#include "session/viewer_input.h"
 #include "session/viewer_login.h"
 
 namespace app {
@@ -39,15 +30,16 @@ struct typed_address_t {
 //
 //   session_t session(surroundings, window, {.address = "10.0.0.2"});
 //   window                 < show_connection_state(), show_picture() ...
-//   session.send_key(event);
+//   session.input().send_key(event);
+//   session.find<chat_t>()->send("Hello");
 //
 // All operations are for the thread of the windows, and return at once. It tells its window everything there,
 // too, but only after the constructor.
 //
 //   windows' thread    settings, keys and pointer             one lock guards what both
-//   a worker           records from the service, decoding     of them read
+//   the strand         records from the service, decoding     of them read
 //   control thread     the link to the service, and logins
-class session_t final : private screen_receiver_listener_t {
+class session_t final : private feature_session_t {
 public:
     // What it shares with the others of its process. All of it outlives the session.
     struct surroundings_t {
@@ -55,6 +47,7 @@ public:
         dispatcher_t& ui; // the thread of the windows
         x_dispatcher_t& x11;
         config_store_t& settings;
+        const feature_list_t& features;
         // To the service, which may have to be started for it. The answer comes on another thread, and may
         // come when the session has gone.
         callable_t<void(callable_t<void(link_end_t)> then)> open_link;
@@ -71,7 +64,7 @@ public:
     session_t(const surroundings_t& surroundings, session_window_t& window, call_t call);
     // After the sides have been switched, the service brings the link.
     session_t(const surroundings_t& surroundings, session_window_t& window, link_end_t link);
-    ~session_t() override; // ends it
+    ~session_t(); // ends it
 
     void end();   // by the user here. The window hears nothing more.
     void retry(); // the same call again, after it was closed
@@ -82,106 +75,82 @@ public:
     void submit_two_factor_code(const string_t& code);
 
     // Who is there, and how.
-    string_t display_name() const;         // the address that was typed, unless the relay vouches for another
-    local::person_t peer_identity() const; // what is known of him
-    peer::version_record_t peer_program() const;
-    peer::capability_flags_t peer_capabilities() const { return peer_program().capabilities; }
-    ref_ptr<local::route_t> route() const; // null until it is known
+    string_t display_name() const; // the address that was typed, unless the relay vouches for another
+    local::person_t peer_identity() const override; // what is known of him
+    peer::version_record_t peer_program() const override;
+    ref_ptr<local::route_t> route() const override; // null until it is known
     connection_state_t state() const;
     bool is_live() const;        // the user is in
     uint64_t elapsed_ms() const; // since then
     session_channel_t::counters_t traffic() const;
 
     // What he may do there.
-    peer::feature_state_t permission_state(permission_id_t permission) const;
+    peer::feature_state_t permission_state(permission_id_t permission) const override;
+    bool is_for(peer::session_channel_bit_t channel) const override;
     void request_permission(permission_id_t permission, bool on); // which that shows when it is so
     bool can_switch_sides() const;
-    bool can_restart() const;
-    bool can_lossless() const;
-    bool can_request_dimensions() const; // set_dimensions()
-    bool can_reset_resolution() const;
-    bool adaptive_available() const;
-
     void switch_sides(); // then this computer is seen
-    void restart_remote(bool force);
-    void request_refresh(); // of all that isn't a picture
 
-    // What only hosts with another system offer, and announce: see session_other_systems.cpp.
-    bool can_elevate() const; // have the program there get more rights, if its user agrees
-    bool can_elevate_with_password() const;
-    void elevation_request();
-    void elevation_answer(const string_t& user, const string_t& password); // without asking him
-    void choose_terminal(const string_t& account); // "DOMAIN\\user"; "" for who sits there
-    bool has_ctrl_alt_del() const;
-    bool can_ctrl_alt_del() const; // he may send it now
-    void send_ctrl_alt_del();
-    bool has_android_keys() const;
-    void send_special_key(uint16_t key, bool is_down); // KC_ANDROID_BACK and so on
-
-    // Keyboard and pointer. What is down is let go when he may no longer control, and when the screen is
-    // gone.
-    void send_key(const view_key_event_t& event) { input_.handle_key(event); }
-    void send_pointer(const view_pointer_event_t& event);
-    void send_text(const string_t& text) { input_.type(text); }
-    void release_input() { input_.release(); } // the view has lost the focus
-    bool use_unicode_keys() const;             // what is typed there are characters: the keyboards differ
-
-    // The screen.
-    void select_monitor(uint8_t index);
-    int32_t active_monitor() const;     // the one with the active window there; -1: not known
-    void set_dimensions(extent_t view); // has the screen there take the largest mode that fits
-    void reset_resolution();
-
-    // Choices for this computer. Who hasn't made one follows the settings for all.
-    peer_settings_t& settings() { return settings_; }
+    viewed_screen_t& screen() { return *screen_; }
+    viewer_input_t& input() { return *input_; }
+    peer_settings_t& settings() {
+        return settings_;
+    } // for this computer. Without a choice, those for all count
+    template <class T>
+    T* find() const { // a feature; null where this computer hasn't got it
+        return features_->find<T>();
+    }
 
 private:
     struct link_t;
 
     session_t(const surroundings_t& surroundings, session_window_t& window, call_t call, link_end_t link);
 
+    // For the features
+    session_side_t side() const override { return session_side_t::viewer; }
+    const process_t& process() const override { return process_; }
+    peer_choices_t& choices() override { return choices_; }
+    void send(const peer::record_t& record, uint8_t key) override;
+    void tell_service(const packet_t& record) override;
+    bool has_room(uint32_t channel) const override { return room_ >> channel & 1; }
+    rect_t seen_monitor() const override { return {}; } // it lies on the other desktop
+    void fail(permission_id_t permission) override {
+        ui_.post([this, permission] { request_permission(permission, false); });
+    }
+    void note_activity() override {} // the host notes it
+    void show_notice(const session_notice_t& notice) override;
+    void update_windows() override;
+    void check_settings() override;
+    strand_t& strand() override { return strand_; }
+
     // On the control thread
     void connect();
     void call(link_end_t end);
     std::shared_ptr<link_t> use_link(link_end_t end);
-    void close_link();
+    void close_link(result_t reason = tramix_user_close);
     void answer_login(const ref_ptr<local::login_question_t>& question);
-    void keep_token(const local::keep_token_t& token);
     void finish(const link_t* link, result_t result);
 
-    // On a worker, one after the other
+    // On the strand
     void add_handlers(link_t& link);
-    void add_peer_handlers(link_t& link);
-    void renew_receiver();
     void on_start(const local::session_start_t& start);
-    void on_event(const local::event_t& event);
-    void on_line(bool is_silent);
+    void on_notice(const local::notice_t& notice);
+    void on_line(const local::line_t& line);
     void on_permission(const peer::permission_t& record);
-    void on_monitors(const peer::monitors_t& monitors) override;
-    void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
-    void on_picture(uint8_t monitor) override;
-    void on_paused(bool is_paused) override;
-    void on_pointer(const ref_ptr<cursor_shape_t>& shape) override;
-    void request_reset() override;
-    void on_broken() override;
+    void change_permission(permission_id_t permission,
+                           const callable_t<void(peer::feature_state_t&)>& change);
+    void update_features();
+    void renew_features(); // another host process is there
+    void on_broken();
 
     // On the windows' thread
     void begin(bool is_new); // the user is in, or the display there is back
     void apply_settings();
-    void apply_quality();
-    void set_there(session_command_t command, int32_t argument); // unless it is so already
-    void note_new_picture(uint8_t monitor);
-    void show_new_pictures();
-    void follow_monitor();
 
     void set_state(connection_state_t state, result_t reason = result_success);
-    void end_with(const link_t* link, result_t result); // on any thread, as the next three
+    void end_with(const link_t* link, result_t result); // on any thread, as the next two
     void tell_window(callable_t<void(session_window_t&)> call);
-    void show_notice(session_notice_t notice);
     std::shared_ptr<link_t> current_link() const;
-    void tell_service(const packet_t& record) const;
-    void send(const peer::record_t& record) const;
-    void send(session_command_t command, int32_t argument) const;
     template <class T>
     T locked(const T& value) const {
         const std::lock_guard guard(mutex_);
@@ -190,10 +159,13 @@ private:
 
     const log_source_t log_{"session"};
     const surroundings_t surroundings_;
+    const process_t process_;
     session_window_t& window_;
     const call_t call_;
+    strand_t strand_;
     msg_port_t ui_;
     msg_port_t control_;
+    msg_port_t port_; // to the strand
 
     mutable std::mutex mutex_; // guards what follows, and is never held while calling out
     std::shared_ptr<link_t> link_;
@@ -204,35 +176,27 @@ private:
     local::person_t host_;
     peer::version_record_t program_;
     ref_ptr<local::route_t> route_;
+    uint32_t channel_mask_ = call_.channel_mask;
     uint64_t start_ms_ = 0; // 0: the user isn't in
     permission_map_t<peer::feature_state_t> permissions_;
-    int32_t active_monitor_ = -1;
-    std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
-    std::optional<uint32_t> own_layout_;
-    std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
-    std::vector<uint8_t> new_pictures_; // that the window will be told of, the newest last
-
-    std::unique_ptr<screen_receiver_t> receiver_; // only for the workers
+    std::atomic<uint16_t> room_ = UINT16_MAX; // see local::line_t
 
     // Only for the control thread
     const std::shared_ptr<msg_port_t> opening_; // for the answer of open_link()
     uint32_t link_number_ = 0;                  // of the newest one that was wanted
     viewer_login_t login_;
-    uint64_t back_until_ms_ = 0;                  // when waiting for the other computer's restart ends
-    std::optional<peer::restart_step_t> restart_; // once there is a token to come back with
+    uint64_t back_until_ms_ = 0; // when waiting for the other computer's restart ends
     posix_timer_t next_attempt_;
 
     // Only for the windows' thread
     bool has_begun_ = false; // the settings are those for the other computer
-    peer_settings_t settings_;
-    setting_t<uint32_t> lock_always_;
-    view_input_t input_;
-    monitor_follower_t follower_;
-    posix_timer_t follow_timer_;
-    std::map<session_command_t, int32_t> there_; // what has been asked of the host
-    std::optional<std::array<uint32_t, 4>> quality_;
+    peer_choices_t choices_;
+    peer_settings_t settings_{choices_};
+    std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
 
-    std::optional<keyboard_layout_watch_t> layout_; // the last: it calls at once
+    std::unique_ptr<viewed_screen_t> screen_;
+    std::unique_ptr<feature_set_t> features_;
+    viewer_input_t* input_ = nullptr; // one of them
 };
 
 } // namespace app

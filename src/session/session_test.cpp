@@ -31,7 +31,7 @@ TEST_F(viewer_session, asks_for_each_thing_once) {
         ASSERT_TRUE(eventually([&] { return session.is_live(); }));
     });
     ASSERT_TRUE(host->hears("wants 10"));
-    with_session([](session_t& session) { session.reset_resolution(); }); // the last
+    with_session([](session_t& session) { session.screen().reset_resolution(); }); // the last
     ASSERT_TRUE(host->hears("wants 20"));
     const std::string heard = host->heard();
     EXPECT_EQ(heard.find("wants"), heard.find(wants(session_command_t::send_screen))) << heard;
@@ -39,25 +39,28 @@ TEST_F(viewer_session, asks_for_each_thing_once) {
     EXPECT_EQ(count(heard, wants(session_command_t::adaptive_quality)), 1) << heard;
 }
 
+const std::string silence = "notice kl.dlg.closed.backend_fault.title";
+const std::string no_screen = "notice kl.dlg.closed.desk_access_denied.title";
+
 // It may only be a loose cable. What the user is told meanwhile goes with the silence, and nothing else does.
 TEST_F(viewer_session, tells_when_the_line_is_silent) {
     host->let_in(peer::own_version_record(), {permission_id_t::input});
     ASSERT_TRUE(window.hears("state 4"));
-    with_session([](session_t& session) { session.send_key({38, XKB_KEY_a, 0, true}); });
+    with_session([](session_t& session) { session.input().send_key({38, XKB_KEY_a, 0, true}); });
     ASSERT_TRUE(host->hears("key " + std::to_string(KC_A)));
-    host->tell(local::line_full_t(true));
-    EXPECT_TRUE(window.hears("notice 3"));
+    host->tell(local::line_t(true));
+    EXPECT_TRUE(window.hears(silence));
     EXPECT_TRUE(host->hears("-key " + std::to_string(KC_A)));
-    host->tell(local::line_full_t(false));
+    host->tell(local::line_t(false));
     EXPECT_TRUE(window.hears("state 4"));
 
-    host->tell(local::session_event_t::cannot_capture);
-    EXPECT_TRUE(window.hears("notice 2"));
-    host->tell(local::line_full_t(true));
-    host->tell(local::line_full_t(false));
+    host->tell(peer::notice_kind_t::cannot_capture);
+    EXPECT_TRUE(window.hears(no_screen));
+    host->tell(local::line_t(true));
+    host->tell(local::line_t(false));
     host->tell(local::end_t(tramix_user_close));
     EXPECT_TRUE(window.hears("state 6"));
-    EXPECT_TRUE(window.all().ends_with("notice 2\nstate 6\n")) << window.all();
+    EXPECT_TRUE(window.all().ends_with(no_screen + "\nstate 6\n")) << window.all();
 }
 
 // He would hear of it at each start, and the menu could only ask for it again.
@@ -68,8 +71,9 @@ TEST_F(viewer_session, forgets_the_wish_for_a_dark_screen_that_fails) {
         [](session_t& session) { session.request_permission(permission_id_t::privacy_feature, true); });
     ASSERT_TRUE(host->hears("wants 17"));
     host->answer(session_command_t::privacy, peer::command_result_t::failed);
-    EXPECT_TRUE(window.hears("notice 13"));
-    with_session([](session_t& session) { EXPECT_FALSE(session.settings().privacy.get()); });
+    EXPECT_TRUE(window.hears("notice kl.dlg.privacy_failed.title"));
+    const auto stored = settings.read("kl.session.privacy_feature");
+    EXPECT_TRUE(stored && stored->text.ends_with(":false"));
 }
 
 // What the user chooses for all computers while he sees one counts there, too.

@@ -7,7 +7,7 @@
 #include "base/system/geometry.h"
 #include "display/cursor_shape.h"
 #include "display/remote_picture.h"
-#include "protocol/peer/records.h"
+#include "feature/session_feature.h"
 
 namespace app {
 
@@ -21,20 +21,6 @@ enum class connection_state_t : uint32_t {
     waiting_for_image = 8,
 };
 
-// What the window tells the user meanwhile.
-enum class session_notice_t : uint32_t {
-    cannot_capture = 2,
-    display_restarts = 3,
-    elevation_failed = 4,
-    elevation_denied = 5,
-    wrong_credentials = 6,
-    restart_failed = 7,
-    restart_not_allowed = 9,
-    waits_for_consent = 11, // of the user there, to more rights for the program
-    no_screen = 12,         // it can't be shown at all, as with other display servers than X
-    privacy_failed = 13,
-};
-
 // What a session wants of its window. All calls come on the thread of the windows, one after the other, and
 // may call the session. After session_t::end(), or once the session is gone, none comes any more.
 class session_window_t {
@@ -43,12 +29,11 @@ public:
 
     // Each of these takes the place of the dialog that was there.
     virtual void show_connection_state(connection_state_t state, result_t reason) = 0;
-    virtual void show_session_event(session_notice_t notice) = 0;
+    virtual void show_notice(const session_notice_t& notice) = 0;
     // Answered by session_t::submit_password() and submit_two_factor_code(). `flags` are those of
     // peer::login_question_t: whether the user over there may accept, too.
     virtual void show_password_dialog(bool may_remember, uint32_t flags) = 0;
     virtual void show_two_factor_dialog() = 0;
-    virtual void show_terminal_dialog() = 0; // answered by session_t::choose_terminal()
 
     // The screen, as view_port_t takes it. A picture comes whenever it has changed; null: the monitor has
     // none.

@@ -3,8 +3,8 @@
 #include <cstdint>
 
 #include "actor/fiber.h"
+#include "feature/service_process.h"
 #include "session/callers.h"
-#include "session/service_process.h"
 
 namespace app {
 

@@ -5,20 +5,22 @@
 namespace app {
 
 using pointer_mode_t = desktop_state_watch_t::pointer_mode_t;
+using peer::session_command_t;
 
 shared_screen_t::shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer,
-                                 bool dumps_keys, callable_t<void()> on_activity)
-    : desktop_(desktop), peer_(peer), sender_(pool, *this, {&desktop, &shared_desktop_t::open_monitor}),
+                                 owner_t owner)
+    : desktop_(desktop), peer_(peer), owner_(std::move(owner)),
+      sender_(pool, *this, {&desktop, &shared_desktop_t::open_monitor}),
       input_(desktop.x11, desktop.injector, desktop.local_input, {this, &shared_screen_t::send}),
       tuner_([this](const quality_preset_t& preset) {
           sender_.set_level(preset.level, true);
           sender_.set_vp8_quality(preset.vp8_quality);
       }) {
-    input_.set_dump(dumps_keys);
+    input_.set_dump(owner_.dumps_keys);
     for (record_handler_t handler : input_.record_handlers()) {
         if (handler.type != peer::ctrl_alt_del_t::packet_info.type) {
-            handler.call = [call = handler.call, on_activity](const ref_ptr<packet_t>& record) {
-                on_activity();
+            handler.call = [this, call = handler.call](const ref_ptr<packet_t>& record) {
+                owner_.on_activity();
                 return call(record);
             };
         }
@@ -64,7 +66,7 @@ bool shared_screen_t::on_command(session_command_t command, int32_t argument) {
     case session_command_t::lossless:
         sender_.set_lossless(argument != 0);
         return true;
-    case session_command_t::reset_picture:
+    case session_command_t::reset:
         sender_.request_reset();
         return true;
     case session_command_t::adaptive_quality:
@@ -87,7 +89,7 @@ bool shared_screen_t::on_command(session_command_t command, int32_t argument) {
 
 void shared_screen_t::choose_monitor(uint32_t index) {
     if (sender_.choose_monitor(index))
-        input_.set_monitor(sender_.monitor().rect);
+        tell_monitor();
 }
 
 bool shared_screen_t::fit_mode(extent_t size) {
@@ -104,7 +106,12 @@ void shared_screen_t::set_line_rate(uint32_t kilobytes_per_second) {
 
 void shared_screen_t::on_layout(const screen_layout_t& layout) {
     sender_.set_layout(layout);
-    input_.set_monitor(sender_.monitor().rect);
+    tell_monitor();
+}
+
+void shared_screen_t::tell_monitor() {
+    input_.set_monitor(monitor());
+    owner_.on_monitor();
 }
 
 void shared_screen_t::pointer_changed(point_t place, bool is_idle) {

@@ -6,11 +6,11 @@
 #include "base/names.h"
 #include "display/link_quality_tuner.h"
 #include "display/screen_sender.h"
+#include "feature/shared_desktop.h"
 #include "input/desktop_state_watch.h"
 #include "input/input_receiver.h"
 #include "ipc/session_channel.h"
-#include "session/features.h"
-#include "session/shared_desktop.h"
+#include "protocol/peer/session_command.h"
 
 namespace app {
 
@@ -20,9 +20,12 @@ namespace app {
 // All operations may be called on any thread, without a lock.
 class shared_screen_t final : private screen_output_t, private desktop_state_listener_t {
 public:
-    // `on_activity` is called for each key and move of the viewer, and only notes it.
-    shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer, bool dumps_keys,
-                    callable_t<void()> on_activity);
+    struct owner_t {
+        bool dumps_keys = false;
+        callable_t<void()> on_activity; // for each key and move of the viewer; it only notes it
+        callable_t<void()> on_monitor;  // monitor() has changed
+    };
+    shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer, owner_t owner);
     ~shared_screen_t(); // after the channel has stopped
 
     void start(); // the viewer is in, and may be told of the desktop
@@ -30,9 +33,10 @@ public:
     void allow_input(bool on); // when that returns, he holds no key any more
 
     // What the viewer wants of the picture. False for a command that isn't about it.
-    bool on_command(session_command_t command, int32_t argument);
+    bool on_command(peer::session_command_t command, int32_t argument);
     void choose_monitor(uint32_t index);
-    bool fit_mode(extent_t size); // see screen_t
+    rect_t monitor() const { return sender_.monitor().rect; } // that he sees
+    bool fit_mode(extent_t size);                             // see screen_t
 
     // The line
     void set_line_full(bool on) { sender_.set_line_full(on); }
@@ -48,9 +52,11 @@ private:
     void layout_changed(uint32_t number) override;
     void active_monitor_changed(const string_t& name) override { sender_.announce_monitor(name); }
     void on_layout(const screen_layout_t& layout);
+    void tell_monitor();
 
     shared_desktop_t& desktop_;
     session_channel_t& peer_;
+    const owner_t owner_;
     std::atomic<desktop_state_watch_t::pointer_mode_t> pointer_mode_ =
         desktop_state_watch_t::pointer_mode_t::never;
     std::atomic<bool> has_started_ = false;

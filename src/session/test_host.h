@@ -11,6 +11,7 @@
 #include "input/key_codes.h"
 #include "ipc/test_client.h"
 #include "session/accept_session.h"
+#include "session/host_features.h"
 
 // For tests only: a backend's sessions, and who is at their other ends.
 namespace app {
@@ -22,7 +23,7 @@ public:
         : pool_(pool), link_(pool, std::move(service_end)), peer_(link_) {
         note<local::backend_ready_t>(link_);
         note<local::permissions_t>(link_);
-        note<local::command_t>(link_);
+        note<local::notice_t>(link_);
         note<local::end_t>(link_);
         peer_.add_handler(record_handler<peer::permission_t>([this](const auto& record) {
             const std::lock_guard guard(mutex_);
@@ -84,7 +85,7 @@ public:
 
     peer::feature_state_t state(permission_id_t permission) const {
         const std::lock_guard guard(mutex_);
-        const auto found = states_.find(feature_of(permission).code);
+        const auto found = states_.find(right_of(permission).code);
         return found == states_.end() ? peer::feature_state_t(0) : found->second;
     }
     uint32_t reports() const {
@@ -151,6 +152,7 @@ public:
                                                  .ui = ui,
                                                  .settings = settings_,
                                                  .desktop = desktop,
+                                                 .features = features,
                                                  .window = window,
                                                  .on_end = {this, &test_host_t::on_end}},
                 std::move(*end)));
@@ -214,6 +216,7 @@ public:
     dispatcher_t& ui;
     shared_desktop_t desktop;
     accept_window_t* window = this;
+    feature_list_t features = basic_host_features(); // of the next session
 };
 
 } // namespace app

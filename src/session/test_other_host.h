@@ -45,8 +45,8 @@ public:
         line_.emplace(pool_, std::move(service));
         note<ipc::session_request_t>(line_->service,
                                      [](const ipc::session_request_t&) { return std::string("call"); });
-        note<local::command_t>(line_->service, [](const local::command_t& record) {
-            return "command " + std::to_string(static_cast<int>(record.kind)) + " " +
+        note<local::notice_t>(line_->service, [](const local::notice_t& record) {
+            return "notice " + std::to_string(static_cast<int>(record.kind)) + " " +
                    std::string(record.user.view()) + "/" + std::string(record.password_or_domain.view());
         });
         note<local::end_t>(line_->service, [](const local::end_t&) { return std::string("end"); });
@@ -75,6 +75,7 @@ public:
         tell(start);
         local::route_t route;
         route.is_direct = true;
+        route.fingerprint = "00112233445566778899aabbccddeeff";
         tell(route);
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
@@ -86,13 +87,17 @@ public:
     }
     void set_permission(permission_id_t permission, bool on) {
         peer::permission_t record;
-        record.feature = feature_of(permission).code;
+        record.feature = right_of(permission).code;
         record.state.set_allowed(on);
         record.state.set_enabled(on);
         send(record);
     }
     void tell(const packet_t& record) { line_->service.send(record); }
-    void tell(local::session_event_t event) { tell(local::event_t(event)); }
+    void tell(peer::notice_kind_t kind, uint32_t flags = 0) {
+        local::notice_t notice(kind);
+        notice.flags = flags;
+        tell(notice);
+    }
     void answer(session_command_t command, peer::command_result_t::status_t status) {
         peer::command_result_t result;
         result.command = static_cast<uint8_t>(command);

@@ -10,6 +10,7 @@
 #include "link/test_node.h"
 #include "net/channel_stream.h"
 #include "session/records.h"
+#include "session/service_restart.h"
 #include "session/sessions.h"
 
 // For tests only.
@@ -26,11 +27,12 @@ public:
         records.set<local::login_question_t>();
         records.set<local::keep_token_t>();
         records.set<local::session_start_t>();
-        records.set<local::event_t>();
+        records.set<local::notice_t>();
+        records.set<local::restart_t>();
         records.set<local::visitor_t>();
         records.set<local::admission_t>();
         records.set<local::permissions_t>();
-        records.set<local::line_full_t>();
+        records.set<local::line_t>();
         records.set<local::line_rate_t>();
         records.set<local::route_t>();
         records.set<local::end_t>();
@@ -114,6 +116,7 @@ public:
     ipc_service_t& processes() override { return *processes_; }
     dispatcher_t& disk() override { return node_.computer.disk; }
     dispatcher_t& workers() override { return pool_.workers(); }
+    const service_feature_list_t& features() override { return feature_makers; }
     ref_ptr<ipc_port_t> open_backend(const login_session_t& /*screen*/, fiber::deadline_t) override {
         return dead_backends > 0 && dead_backends-- ? nullptr : open();
     }
@@ -129,6 +132,7 @@ public:
             report(can_restart);
     }
 
+    service_feature_list_t feature_makers = basic_service_features();
     vorlix::endpoint_t address() const { return node_.address(); }
     uint32_t patience_ms() const override { return patience; }
     uint32_t patience = service_process_t::patience_ms();

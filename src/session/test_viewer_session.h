@@ -7,6 +7,7 @@
 #include "base/threads/msg_loop.h"
 #include "config/resources.h"
 #include "session/test_other_host.h"
+#include "session/viewer_features.h"
 
 // For tests only.
 namespace app {
@@ -29,15 +30,12 @@ public:
     void show_connection_state(connection_state_t state, result_t /*reason*/) override {
         tell("state " + std::to_string(static_cast<uint32_t>(state)));
     }
-    void show_session_event(session_notice_t notice) override {
-        tell("notice " + std::to_string(static_cast<uint32_t>(notice)));
-    }
+    void show_notice(const session_notice_t& notice) override { tell(std::string("notice ") + notice.title); }
     void show_password_dialog(bool /*may_remember*/, uint32_t /*flags*/) override { tell("password"); }
     void show_two_factor_dialog() override {
         has_asked_for_code = true;
         tell("code");
     }
-    void show_terminal_dialog() override { tell("terminal"); }
     void show_monitors(const array_t<peer::monitor_info_t>& /*monitors*/) override {}
     void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& /*picture*/) override {}
     void clear_pictures() override {}
@@ -81,6 +79,7 @@ protected:
                                                        .ui = ui_,
                                                        .x11 = x11_,
                                                        .settings = settings,
+                                                       .features = features_,
                                                        .open_link = {&*host, &test_other_host_t::open},
                                                        .owner = [] { return local::person_t(); }},
                              window,
@@ -96,10 +95,10 @@ protected:
     void on_ui(Call call) { // where the session's calls belong
         ui_.send([&] { call(); });
     }
-    template <class Result>
-    Result ask(Result (session_t::*question)() const) {
+    template <class Feature, class Result>
+    Result ask(Result (Feature::*question)() const) {
         Result result{};
-        on_ui([&] { result = ((*session_).*question)(); });
+        on_ui([&] { result = (session_->find<Feature>()->*question)(); });
         return result;
     }
     void with_session(const callable_t<void(session_t&)>& call) {
@@ -116,6 +115,7 @@ private:
     x_dispatcher_t x11_;
     worker_pool_t pool_;
     msg_loop_t ui_;
+    const feature_list_t features_ = basic_viewer_features();
     std::optional<session_t> session_;
 };
 

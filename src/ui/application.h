@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ipc/lasting_sender.h"
 #include "session/service_records.h"
 #include "session/session.h"
 
@@ -10,6 +11,9 @@ class application_t {
 public:
     // What a session needs of its process. The settings of all windows are here, too.
     virtual session_t::surroundings_t surroundings() = 0;
+
+    // The service of this moment, for what windows ask beside their sessions. It outlives each of them.
+    virtual lasting_sender_t& service() = 0;
 
     // Another main window, in a process of its own. It calls the address at once, unless that is empty.
     virtual void open_window(const string_t& address) = 0;

@@ -20,7 +20,7 @@ constexpr button_style_t big(color_t fill) {
 
 } // namespace
 
-caller_page_t::caller_page_t(accept_session_t& session, owner_t owner)
+caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings, owner_t owner)
     : owner_(std::move(owner)), permissions_([this](permission_id_t permission, bool on) {
           if (session_)
               session_->set_permission(permission, on);
@@ -32,7 +32,8 @@ caller_page_t::caller_page_t(accept_session_t& session, owner_t owner)
                     },
                     {.drawing = {"swap_sides"}}),
       accept_(tr("kl.accept.btn.accept"), {this, &caller_page_t::accept}, big(accept_green)),
-      dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, big(alert_red)) {
+      dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, big(alert_red)),
+      panels_(settings) {
     content_.set_size({column_width, -1});
     content_.add(gap({-1, 8}),
                  centered(picture_),
@@ -46,7 +47,7 @@ caller_page_t::caller_page_t(accept_session_t& session, owner_t owner)
                  gap({-1, 8}),
                  switch_sides_,
                  row({.spacing = 8, .same_sizes = true}, grow(accept_), grow(dismiss_)));
-    add(grow(shield_),
+    add(grow(row({}, grow(shield_), panels_)),
         rule(),
         row({.spacing = 5, .border = 5, .panel = {.background = white}},
             state_drawing_,
@@ -60,6 +61,7 @@ void caller_page_t::begin(accept_session_t& session) {
     session_ = &session;
     reason_.reset();
     status_ = accept_status_t();
+    panels_.set_session(&session);
     update();
     shield_.raise(); // he comes unasked
 }
@@ -75,6 +77,7 @@ void caller_page_t::update() {
     show_state();
     show_profiles();
     permissions_.show(status_);
+    panels_.refresh();
 }
 
 void caller_page_t::end(result_t reason) {
@@ -85,6 +88,7 @@ void caller_page_t::end(result_t reason) {
         wait_for_quiet(); // "Close" stands where "Disconnect" was
     }
     session_ = nullptr;
+    panels_.set_session(nullptr);
     status_.state = state_t::closed;
     update();
 }

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "session/accept_session.h"
+#include "ui/accept/parts.h"
 #include "ui/accept/permission_panel.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/choice_box.h"
@@ -20,7 +21,7 @@ public:
         callable_t<void(const caller_page_t&)> close; // deletes the page
         callable_t<void()> accepted;                  // the user turns to his own work again
     };
-    caller_page_t(accept_session_t& session, owner_t owner);
+    caller_page_t(accept_session_t& session, config_store_t& settings, owner_t owner);
 
     void begin(accept_session_t& session); // also when he calls again
     void update();
@@ -71,6 +72,7 @@ private:
     label_t state_text_{"", {.wraps = true}}; // its end says whether the relay knows him
     image_t line_;
     image_t cipher_;
+    caller_panels_t panels_;
     column_t content_{{.spacing = 8, .border = 12, .panel = {.background = white}}};
     shield_t shield_{content_};
 };

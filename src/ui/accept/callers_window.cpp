@@ -72,6 +72,7 @@ void callers_window_t::add_session(accept_session_t& session) {
             close_page(**std::ranges::find_if(pages_, is_old));
         pages_.push_back(std::make_unique<caller_page_t>(
             session,
+            backend_.settings,
             caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},
                                    .accepted = {this, &callers_window_t::minimize}}));
         page = pages_.back().get();

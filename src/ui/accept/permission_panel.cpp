@@ -1,31 +1,12 @@
 #include "ui/accept/permission_panel.h"
 
+#include <map>
+
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 namespace {
-
-struct row_of_right_t {
-    permission_id_t permission;
-    const char* text;              // behind "more..."
-    const char* toggle = nullptr;  // the tooltip of its picture, if it has one
-    const char* drawing = nullptr; // the picture
-    bool needs_input = false;      // it makes no sense without that
-};
-
-// In the order of the list.
-constexpr row_of_right_t rows[] = {
-    {permission_id_t::input, "kl.cfg.sec.perm.ctrl", "kl.accept.auth.control", "mouse"},
-    {permission_id_t::restart, "kl.cfg.sec.perm.restart_pc", nullptr, nullptr, true},
-    {permission_id_t::privacy_feature,
-     "kl.cfg.sec.perm.privacy_feature",
-     "kl.accept.auth.privacy_feature",
-     "eye_crossed_out",
-     true},
-    {permission_id_t::block_input, "kl.cfg.sec.perm.block", nullptr, nullptr, true},
-    {permission_id_t::lock_desk, "kl.cfg.sec.perm.lock_account", nullptr, nullptr, true},
-};
 
 constexpr icon_button_style_t toggle_style(const char* drawing) {
     return {.drawing = {drawing, 32, color_t::grey(150, 255)},
@@ -38,23 +19,24 @@ constexpr icon_button_style_t toggle_style(const char* drawing) {
 
 } // namespace
 
-struct permission_panel_t::right_t {
-    right_t(const row_of_right_t& its_row, const changed_t& changed)
-        : row(its_row), check_box(tr(row.text)),
-          line({.spacing = 0}, gap({row.needs_input ? 20 : 0, -1}), grow(check_box)) {
-        check_box.on_click([this, &changed] { changed(row.permission, check_box.is_on()); });
-        if (!row.toggle)
+struct permission_panel_t::line_t {
+    line_t(const right_t& its_right, const changed_t& changed)
+        : right(its_right), check_box(tr(right.text)),
+          line({.spacing = 0}, gap({right.needs ? 20 : 0, -1}), grow(check_box)) {
+        check_box.on_click([this, &changed] { changed(right.permission, check_box.is_on()); });
+        if (!right.button.drawing)
             return;
-        toggle = std::make_unique<icon_button_t>(
-            toggle_style(row.drawing), [this, &changed] { changed(row.permission, toggle->is_on()); });
-        toggle->set_tooltip(tr(row.toggle));
+        toggle = std::make_unique<icon_button_t>(toggle_style(right.button.drawing), [this, &changed] {
+            changed(right.permission, toggle->is_on());
+        });
+        toggle->set_tooltip(tr(right.button.tooltip));
     }
 
     void show(const accept_status_t& status) {
-        const bool is_there = status.permissions[row.permission].is_supported();
-        const bool is_on = status.profile.has(row.permission);
-        const bool makes_sense = !row.needs_input || status.profile.has(permission_id_t::input);
-        const bool can_change = status.can_change(row.permission) && makes_sense &&
+        const bool is_there = status.permissions[right.permission].is_supported();
+        const bool is_on = status.profile.has(right.permission);
+        const bool can_change = status.can_change(right.permission) &&
+                                (!right.needs || status.profile.has(*right.needs)) &&
                                 status.state != accept_status_t::state_t::closed;
         line.set_visible(is_there);
         check_box.set_on(is_on);
@@ -62,11 +44,11 @@ struct permission_panel_t::right_t {
         if (!toggle)
             return;
         toggle->set_visible(is_there);
-        toggle->set_on(is_on && makes_sense);
+        toggle->set_on(is_on);
         toggle->set_enabled(can_change);
     }
 
-    const row_of_right_t& row;
+    const right_t& right;
     check_box_t check_box;
     row_t line;
     std::unique_ptr<icon_button_t> toggle;
@@ -74,12 +56,17 @@ struct permission_panel_t::right_t {
 
 permission_panel_t::permission_panel_t(changed_t changed)
     : changed_(std::move(changed)), more_(tr("kl.cfg.sec.perm.btn.more"), list_) {
-    for (const row_of_right_t& row : rows) {
-        rights_.push_back(std::make_unique<right_t>(row, changed_));
-        list_.add(rights_.back()->line);
-        if (row.toggle)
-            toggles_.add(*rights_.back()->toggle);
+    std::map<uint8_t, icon_button_t*> buttons;
+    for (const right_t& right : all_rights()) {
+        if (!right.text)
+            continue;
+        lines_.push_back(std::make_unique<line_t>(right, changed_));
+        list_.add(lines_.back()->line);
+        if (right.button.place)
+            buttons[right.button.place] = lines_.back()->toggle.get();
     }
+    for (const auto& [place, button] : buttons)
+        toggles_.add(*button);
     list_.set_size({320, -1}); // a line for each
     add(toggles_, filler(), aligned(1, 0.5, more_));
 }
@@ -87,8 +74,8 @@ permission_panel_t::permission_panel_t(changed_t changed)
 permission_panel_t::~permission_panel_t() = default;
 
 void permission_panel_t::show(const accept_status_t& status) {
-    for (const auto& right : rights_)
-        right->show(status);
+    for (const auto& line : lines_)
+        line->show(status);
 }
 
 } // namespace app

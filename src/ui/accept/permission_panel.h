@@ -19,10 +19,10 @@ public:
     void show(const accept_status_t& status);
 
 private:
-    struct right_t;
+    struct line_t;
 
     const changed_t changed_;
-    std::vector<std::unique_ptr<right_t>> rights_;
+    std::vector<std::unique_ptr<line_t>> lines_;
     row_t toggles_{{.spacing = 6}};
     column_t list_{{.spacing = 4, .border = 10, .panel = framed}};
     hover_popup_t more_;

@@ -84,70 +84,71 @@ public:
 
 } // namespace
 
-// A dialog without a question. Its texts are "NAME.title" and "NAME.message" or, in older ones, "NAME.msg".
+// A dialog without a question.
 struct connection_page_t::message_t {
     enum class buttons_t {
-        cancel,       // ends the session
-        ok,           // leaves it, since it has ended
-        close,        // only the dialog
-        retry_cancel, // it has ended, but may be had after all
-        elevate_cancel,
+        cancel, // ends the session
+        ok,     // leaves it, since it has ended
+        close,  // only the dialog
     };
     const char* drawing;
     color_t color;
-    const char* title;
+    const char* title; // both are keys of texts
     const char* text;
     buttons_t buttons;
     bool is_busy = false;
+    bool is_end = false;
 };
 
 connection_page_t::connection_page_t(application_t& application, session_frame_t& frame,
                                      session_t::call_t call)
     : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(call)) {
-    add(grow(dialogs_));
+    build();
 }
 
 connection_page_t::connection_page_t(application_t& application, session_frame_t& frame, link_end_t link)
     : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(link)) {
-    add(grow(dialogs_));
+    build();
 }
 
-void connection_page_t::show(const message_t& message, const string_t& text) {
+void connection_page_t::build() {
+    add(grow(dialogs_));
+    if (user_choice_t* const choice = session_.find<user_choice_t>())
+        choice->on_question([this, choice] {
+            dialogs_.show_dialog(
+                terminal_dialog(*choice, callable_t<void()>(this, &connection_page_t::leave)));
+        });
+}
+
+// With `retry`, something can be done about it.
+void connection_page_t::show(const message_t& message, const string_t& text,
+                             const callable_t<void()>& retry) {
     const dialog_style_t style = {.drawing = {message.drawing, drawing_size, message.color},
                                   .title = tr(message.title)};
-    const bool ends_session =
-        session_.state() != connection_state_t::closed &&
-        (message.buttons == message_t::buttons_t::cancel || message.buttons == message_t::buttons_t::ok);
+    const bool ends_session = session_.state() != connection_state_t::closed && !retry &&
+                              message.buttons != message_t::buttons_t::close;
     std::unique_ptr<dialog_t> dialog =
         ends_session ? std::make_unique<patient_dialog_t>(style) : std::make_unique<dialog_t>(style);
-    auto content = row({.spacing = 10}, grow(label(text.is_empty() ? tr(message.text) : text, wrapped)));
+    auto line = row({.spacing = 10}, grow(label(text.is_empty() ? tr(message.text) : text, wrapped)));
     if (message.is_busy)
-        content->add(std::make_unique<spinner_t>());
+        line->add(std::make_unique<spinner_t>());
+    auto content = column({.spacing = 10}, std::move(line));
+    if (message.is_end)
+        add_farewell(*content);
     dialog->set_content(std::move(content));
 
     const auto with = [&](const char* caption, callable_t<void()> clicked) {
         return button(tr(caption), std::move(clicked), dialog_button);
     };
     const callable_t<void()> leave{this, &connection_page_t::leave};
-    switch (message.buttons) {
-    case message_t::buttons_t::cancel:
+    if (retry)
+        dialog->set_buttons(with("kl.dlg.retry", retry), with("kl.dlg.cancel", leave));
+    else if (message.buttons == message_t::buttons_t::cancel)
         dialog->set_buttons(with("kl.dlg.cancel", leave));
-        break;
-    case message_t::buttons_t::ok:
+    else if (message.buttons == message_t::buttons_t::ok)
         dialog->set_buttons(with("kl.dlg.ok", leave));
-        break;
-    case message_t::buttons_t::close:
+    else
         dialog->set_buttons(with("kl.dlg.ok", {dialog.get(), &dialog_t::close}));
-        break;
-    case message_t::buttons_t::retry_cancel:
-        dialog->set_buttons(with("kl.dlg.retry", {this, &connection_page_t::retry}),
-                            with("kl.dlg.cancel", leave));
-        break;
-    case message_t::buttons_t::elevate_cancel:
-        dialog->set_buttons(with("kl.dlg.retry", {&session_, &session_t::elevation_request}),
-                            with("kl.dlg.cancel", leave));
-        break;
-    }
     dialogs_.show_dialog(std::move(dialog));
 }
 
@@ -190,81 +191,28 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
     const string_t title = stem + "title";
     const string_t text = stem + "message";
     const color_t color = end.result == tramix_user_close ? accept_green : alert_red;
-    show({end.drawing,
-          color,
-          title.c_str(),
-          text.c_str(),
-          end.may_retry && session_.can_retry() ? retry_cancel : ok},
-         end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()));
+    show({.drawing = end.drawing,
+          .color = color,
+          .title = title.c_str(),
+          .text = text.c_str(),
+          .buttons = ok,
+          .is_end = true},
+         end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()),
+         end.may_retry && session_.can_retry() ? callable_t<void()>(&session_, &session_t::retry) : nullptr);
 }
 
-void connection_page_t::show_session_event(session_notice_t notice) {
+void connection_page_t::show_notice(const session_notice_t& notice) {
     using enum message_t::buttons_t;
-    struct notice_t {
-        session_notice_t notice;
-        message_t message;
-    };
-    static constexpr notice_t rows[] = {
-        {session_notice_t::cannot_capture,
-         {"monitor_unplugged",
-          alert_red,
-          "kl.dlg.closed.desk_access_denied.title",
-          "kl.dlg.closed.desk_access_denied.message_wait",
-          ok}},
-        {session_notice_t::display_restarts,
-         {"monitor_waiting",
-          warning_amber,
-          "kl.dlg.closed.backend_fault.title",
-          "kl.dlg.closed.backend_fault.message",
-          cancel}},
-        {session_notice_t::elevation_failed,
-         {"shield", alert_red, "kl.dlg.elevation.failed.title", "kl.dlg.elevation.failed.msg", close}},
-        {session_notice_t::elevation_denied,
-         {"shield", alert_red, "kl.dlg.elevation.denied.title", "kl.dlg.elevation.denied.msg", close}},
-        {session_notice_t::wrong_credentials,
-         {"shield",
-          alert_red,
-          "kl.dlg.elevation.incorrect_credentials.title",
-          "kl.dlg.elevation.incorrect_credentials.msg",
-          close}},
-        {session_notice_t::restart_failed,
-         {"warning",
-          alert_red,
-          "kl.dlg.closed.restart_fault.title",
-          "kl.dlg.closed.restart_fault.message",
-          close}},
-        {session_notice_t::restart_not_allowed,
-         {"warning",
-          alert_red,
-          "kl.dlg.closed.restart_disallowed.title",
-          "kl.dlg.closed.restart_disallowed.message",
-          close}},
-        {session_notice_t::waits_for_consent,
-         {"monitor_waiting",
-          warning_amber,
-          "kl.dlg.elevation.wait_for_auth.title",
-          "kl.dlg.elevation.wait_for_auth.msg",
-          cancel}},
-        {session_notice_t::no_screen,
-         {"monitor_unplugged",
-          alert_red,
-          "kl.dlg.closed.err_display_server_not_supported.title",
-          "kl.dlg.closed.err_display_server_not_supported.message",
-          ok}},
-        {session_notice_t::privacy_failed,
-         {"warning", alert_red, "kl.dlg.privacy_failed.title", "kl.dlg.privacy_failed.msg", close}},
-    };
-    if (notice == session_notice_t::cannot_capture && session_.can_elevate()) {
-        return show({"monitor_unplugged",
-                     alert_red,
-                     "kl.dlg.closed.desk_access_denied.title",
-                     "kl.dlg.closed.desk_access_denied.message",
-                     elevate_cancel});
-    }
-    for (const notice_t& row : rows) {
-        if (row.notice == notice)
-            show(row.message);
-    }
+    const bool waits = notice.kind == session_notice_t::waits;
+    show({.drawing = notice.drawing,
+          .color = waits ? warning_amber : alert_red,
+          .title = notice.title,
+          .text = notice.text,
+          .buttons = waits                                    ? cancel
+                     : notice.kind == session_notice_t::stuck ? ok
+                                                              : close},
+         {},
+         notice.retry);
 }
 
 void connection_page_t::show_password_dialog(bool may_remember, uint32_t flags) {
@@ -289,16 +237,8 @@ void connection_page_t::show_two_factor_dialog() {
         callable_t<void()>(this, &connection_page_t::leave)));
 }
 
-void connection_page_t::show_terminal_dialog() {
-    dialogs_.show_dialog(terminal_dialog(session_, callable_t<void()>(this, &connection_page_t::leave)));
-}
-
 void connection_page_t::leave() {
     frame_.leave();
-}
-
-void connection_page_t::retry() {
-    session_.retry();
 }
 
 } // namespace app

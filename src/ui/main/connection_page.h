@@ -30,17 +30,18 @@ protected:
 
     // These calls of session_window_t are answered here. Who overrides one calls it, too.
     void show_connection_state(connection_state_t state, result_t reason) override;
-    void show_session_event(session_notice_t notice) override;
+    void show_notice(const session_notice_t& notice) override;
     void show_password_dialog(bool may_remember, uint32_t flags) override;
     void show_two_factor_dialog() override;
-    void show_terminal_dialog() override;
     void close() override { frame_.leave(); }
 
 private:
+    virtual void add_farewell(column_t& /*dialog*/) {} // to the dialog that tells how the session has ended
+
     struct message_t;
-    void show(const message_t& message, const string_t& text = {});
+    void build();
+    void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {});
     void leave(); // deletes this
-    void retry();
 
     application_t& application_;
     session_frame_t& frame_;

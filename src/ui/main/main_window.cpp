@@ -1,5 +1,7 @@
 #include "ui/main/main_window.h"
 
+#include <algorithm>
+
 #include "base/text/views.h"
 
 namespace app {
@@ -35,18 +37,23 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     bar_address_.add(status_);
     bar_address_.on_change([this] { take_address(bar_address_); });
     first_page_.address().on_change([this] { take_address(first_page_.address()); });
-    bar_address_.set_visible(may_connect_.get());
-    connect_.set_visible(may_connect_.get());
 
-    tabs_.toolbar().add(row({.spacing = 5}, centered(network_), bar_address_, centered(connect_), tools_));
+    tabs_.toolbar().add(row({.spacing = 5},
+                            centered(network_),
+                            bar_address_,
+                            centered(connect_),
+                            tools_,
+                            centered(page_title_),
+                            page_tools_));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    tabs_.on_select({this, &main_window_t::on_select});
     window_.on_close([this] { application_.end(); });
     window_.on_focus([this](bool has_it) {
         if (has_it)
             first_page_.refresh();
     });
-    refresh();
+    on_select();
     if (is_asked_for) {
         window_.show();
     } else {
@@ -63,7 +70,7 @@ main_window_t::~main_window_t() {
 void main_window_t::refresh() {
     first_page_.refresh();
     const config_store_t& settings = application_.surroundings().settings;
-    network_.set_visible(names_relay(settings) && !session_);
+    network_.set_visible(names_relay(settings) && (!session_ || shown_page()));
     network_.set(network_drawing(application_));
     network_.set_tooltip(find_own_address(application_).help);
 }
@@ -116,13 +123,12 @@ void main_window_t::show_session(link_end_t link) {
 
 void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     session_ = std::move(page);
-    connect_.set_visible(false);
     tabs_.add(*session_,
               {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::leave}});
     tabs_.select(*session_);
     if (tabs_.has(first_shield_))
         tabs_.close(first_shield_);
-    refresh();
+    on_select();
 }
 
 void main_window_t::set_title(const string_t& title) {
@@ -148,14 +154,73 @@ void main_window_t::leave() {
     session_.reset();
     status_.clear();
     tools_.clear();
-    refresh();
-    connect_.set_visible(may_connect_.get());
+    on_select();
     if (is_asked_for())
         first_page_.address().grab_focus();
     else // whoever still writes to the other computer calls it by his next Return
         first_shield_.raise({&first_page_.address(), &entry_t::grab_focus});
     if (when_free_)
         when_free_();
+}
+
+// --- The other pages
+
+void main_window_t::show_page(main_page_kind_t kind, uint32_t section) {
+    if (kind == main_page_kind_t::new_session && tabs_.has(first_shield_))
+        tabs_.select(first_shield_);
+    const auto [known, is_new] = pages_.try_emplace(kind);
+    if (is_new)
+        known->second = make_page(kind, *this);
+    if (!known->second) {
+        pages_.erase(known);
+        return;
+    }
+    page_t& page = *known->second;
+    if (is_new) {
+        tabs_.add(page, {.title = page.title, .drawing = page.drawing, .close_asked = [this, kind, &page] {
+                             if (page.may_close())
+                                 close_page(kind);
+                         }});
+    }
+    page.show_section(section);
+    tabs_.select(page);
+    if (is_full_screen_)
+        set_full_screen(false);
+}
+
+void main_window_t::close_page(main_page_kind_t kind) {
+    const auto closed = pages_.extract(kind);
+    if (!closed)
+        return;
+    tabs_.close(*closed.mapped());
+}
+
+page_t* main_window_t::shown_page() const {
+    const auto found = std::ranges::find_if(
+        pages_, [&](const auto& entry) { return entry.second.get() == tabs_.selected(); });
+    return found == pages_.end() ? nullptr : found->second.get();
+}
+
+// The bar is for the page below it.
+void main_window_t::on_select() {
+    page_t* const page = shown_page();
+    widget_t* const toolbar = page ? page->toolbar() : nullptr;
+    bar_address_.set_visible(!page && may_connect_.get());
+    connect_.set_visible(!page && !session_ && may_connect_.get());
+    tools_.set_visible(!page);
+    page_title_.set_text(page ? page->title : string_t());
+    page_title_.set_visible(page && !toolbar);
+    page_tools_.clear();
+    if (toolbar)
+        page_tools_.add(*toolbar);
+    refresh();
+    if (page)
+        page->on_shown();
+}
+
+void main_window_t::call(const string_t& address) {
+    set_address(address);
+    call_typed();
 }
 
 void main_window_t::when_free(callable_t<void()> call) {

@@ -1,18 +1,22 @@
 #pragma once
 
+#include <map>
+
 #include "ui/main/first_page.h"
+#include "ui/main/page.h"
 #include "ui/session/session_page.h"
 #include "ui/toolkit/shield.h"
 #include "ui/toolkit/tabs.h"
 
 namespace app {
 
-// The window of a frontend: the first page, or a session in its place. Another session gets another window,
-// in a process of its own.
+// The window of a frontend: the first page, or a session in its place, and any other pages beside it. Another
+// session gets another window, in a process of its own.
 //
 //   main_window_t window(application);
 //   window.call({.address = "123456789"});
-class main_window_t final : public session_frame_t {
+//   window.show_page(main_page_kind_t::settings);
+class main_window_t final : public session_frame_t, public page_frame_t {
 public:
     // One that nobody here has asked for leaves the keyboard to who writes elsewhere.
     explicit main_window_t(application_t& application, bool is_asked_for = true);
@@ -23,6 +27,8 @@ public:
     void refresh();                     // what application_t::network() says has changed
     // Once there is no session, and its user has read why: now, or after the last one.
     void when_free(callable_t<void()> call);
+    void show_page(main_page_kind_t kind, uint32_t section = 0) override;
+    void close_page(main_page_kind_t kind) override;
     const string_t& called() const { return called_; } // the address of the last call
     bool has_focus() const { return window_.has_focus(); }
 
@@ -38,7 +44,13 @@ private:
     void leave() override;
     bool ends_with_session() const override { return ends_with_session_; }
 
+    // For the other pages
+    application_t& application() override { return application_; }
+    void call(const string_t& address) override;
+
     void call_typed();
+    page_t* shown_page() const; // null for the first one and the session
+    void on_select();
     void take_address(const entry_t& from);
     void set_address(const string_t& address);
     void show_session_page(std::unique_ptr<session_page_t> page);
@@ -59,6 +71,9 @@ private:
     row_t status_{{.spacing = 5}};
     icon_button_t connect_;
     row_t tools_{{.spacing = 10}};
+    label_t page_title_{"", {.font = "DejaVu Sans 12"}};
+    row_t page_tools_;
+    std::map<main_page_kind_t, std::unique_ptr<page_t>> pages_;
     tab_view_t tabs_;
     window_t window_;
     std::unique_ptr<session_page_t> session_;

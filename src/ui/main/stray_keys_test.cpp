@@ -4,7 +4,7 @@
 namespace app {
 namespace {
 
-using enum local::session_event_t;
+using enum peer::notice_kind_t;
 using stray_keys = main_window_test_t;
 
 // Somebody has called, and writes on without a pause. Nothing that comes and goes meanwhile takes that for an
@@ -28,26 +28,24 @@ TEST_F(stray_keys, decide_nothing) {
         code.kind = local::login_question_t::kind_t::code;
         host.tell(code);
         pause();
-        host.tell(choose_terminal);
+        host.tell(accounts);
         pause();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         do {
-            for (const auto notice : {cannot_capture,
-                                      display_restarts,
-                                      waits_for_consent,
-                                      restart_failed,
-                                      restart_not_allowed,
-                                      elevation_failed,
-                                      elevation_denied,
-                                      wrong_credentials}) {
+            for (const auto notice :
+                 {cannot_capture, display_restarts, elevation_failed, elevation_denied, wrong_credentials}) {
                 host.tell(notice);
                 pause();
             }
+            host.tell(display_restarts, peer::notice_t::waits_for_user);
+            pause();
+            host.tell(local::restart_t(peer::restart_step_t::failed));
+            pause();
         } while (!is_written);
         writer.join();
         const std::string heard = host.heard();
         EXPECT_TRUE(pauses.were_long() || heard.find("end\n") == std::string::npos) << heard;
-        EXPECT_TRUE(pauses.were_long() || heard.find("command") == std::string::npos) << heard;
+        EXPECT_TRUE(pauses.were_long() || heard.find("notice") == std::string::npos) << heard;
     });
 }
 
@@ -61,7 +59,7 @@ TEST_F(stray_keys, end_no_call_that_is_on_its_way) {
         wait_for_picture();
         EXPECT_EQ(host.heard().find("end\n"), std::string::npos) << host.heard();
 
-        host.tell(waits_for_consent);
+        host.tell(display_restarts, peer::notice_t::waits_for_user);
         desktop.wait_for("Cancel");
         desktop.press("Tab"); // now he means it
         desktop.press("space");

@@ -3,6 +3,7 @@
 #include "base/system/clocks.h"
 #include "config/resources.h"
 #include "session/test_other_host.h"
+#include "session/viewer_features.h"
 #include "ui/main/main_window.h"
 #include "ui/test_windows.h"
 
@@ -17,7 +18,7 @@ namespace app {
 //           test_other_host_t& host = call();
 //           host.let_in(peer::own_version_record(), {permission_id_t::input});
 //           wait_for_picture();
-//           host.tell(local::session_event_t::cannot_capture);
+//           host.tell(peer::notice_kind_t::cannot_capture);
 //           desktop.wait_for("OK");
 //       });
 //   }
@@ -68,14 +69,18 @@ private:
                 .ui = test_windows().thread,
                 .x11 = x11_,
                 .settings = settings,
+                .features = features_,
                 .open_link = [this](const auto& then) { host_->open(then); },
                 .owner = [] { return local::person_t(); }};
     }
+    lasting_sender_t& service() override { return service_; }
     void open_window(const string_t& /*address*/) override {}
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     bool is_service_missing() const override { return !has_service_; }
     void end() override {}
 
+    const feature_list_t features_ = basic_viewer_features();
+    lasting_sender_t service_;
     ref_ptr<ipc::network_state_t> network_;
     bool has_service_ = true;
     x_dispatcher_t x11_{test_windows().desktop.display().c_str()};

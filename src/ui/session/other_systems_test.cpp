@@ -4,7 +4,7 @@ namespace app {
 namespace {
 
 using enum peer::capability_t;
-using local::session_event_t;
+using peer::notice_kind_t;
 
 // What the viewer sees is a telephone, or whatever the test makes of it.
 using other_systems_windows = main_window_test_t;
@@ -40,24 +40,24 @@ TEST_F(other_systems_windows, offer_what_the_host_announces) {
         choose("Actions", "Request elevation");
         EXPECT_TRUE(host.hears("wants 14")); // the view has lost the focus
         desktop.click("OK");
-        EXPECT_TRUE(host.hears("command 3 /"));
-        host.tell(session_event_t::elevation_denied);
+        EXPECT_TRUE(host.hears("notice 5 /"));
+        host.tell(notice_kind_t::elevation_denied);
         confirm("Elevation denied");
         choose("Actions", "Request elevation");
         desktop.click("Transmit authentication data");
         desktop.type("admin\tsecret");
         desktop.press("Return");
-        EXPECT_TRUE(host.hears("command 6 admin/secret"));
-        host.tell(session_event_t::waits_for_consent);
+        EXPECT_TRUE(host.hears("notice 8 admin/secret"));
+        host.tell(notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
         desktop.wait_for("Awaiting Authentication");
-        host.tell(session_event_t::wrong_credentials);
+        host.tell(notice_kind_t::wrong_credentials);
         confirm("Elevation authentication error");
-        host.tell(session_event_t::elevation_failed);
+        host.tell(notice_kind_t::elevation_failed);
         confirm("Elevation failed");
 
-        host.tell(session_event_t::cannot_capture);
+        host.tell(notice_kind_t::cannot_capture);
         desktop.click("Retry");
-        EXPECT_TRUE(host.hears("command 3 /"));
+        EXPECT_TRUE(host.hears("notice 5 /"));
         host.answer(session_command_t::send_screen, peer::command_result_t::unsupported);
         desktop.wait_for("Not supported");
         desktop.click("OK");
@@ -69,16 +69,16 @@ TEST_F(other_systems_windows, ask_for_one_of_the_users) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call();
         ASSERT_TRUE(host.hears("call"));
-        host.tell(session_event_t::choose_terminal);
+        host.tell(notice_kind_t::accounts);
         desktop.click("User account");
         desktop.type("CORP\\alice");
         desktop.press("Return");
-        EXPECT_TRUE(host.hears("command 8 alice/CORP"));
+        EXPECT_TRUE(host.hears("notice 15 alice/CORP"));
         desktop.wait_for("Cancel");
-        host.tell(session_event_t::choose_terminal);
+        host.tell(notice_kind_t::accounts);
         desktop.wait_for("Console");
         desktop.click("OK");
-        EXPECT_TRUE(host.hears("command 8 /"));
+        EXPECT_TRUE(host.hears("notice 15 /"));
     });
 }
 

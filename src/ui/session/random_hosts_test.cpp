@@ -16,7 +16,7 @@ public:
     void say_something() {
         switch (number(8)) {
         case 0:
-            return host_.tell(local::event_t(local::session_event_t(number(21))));
+            return host_.tell(local::notice_t(peer::notice_kind_t(number(21))));
         case 1:
             return number(10) == 0 ? say_who_is_here() : ask();
         case 2:

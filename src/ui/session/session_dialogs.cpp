@@ -10,10 +10,10 @@ namespace {
 // The program there gets more rights: by its user, or by an account that has them.
 class elevation_dialog_t final : public dialog_t {
 public:
-    explicit elevation_dialog_t(session_t& session)
+    explicit elevation_dialog_t(elevation_t& elevation)
         : dialog_t({.drawing = {"shield", 48, strong_blue}, .title = tr("kl.dlg.elevation.request.title")}),
-          session_(session) {
-        if (session.can_elevate_with_password())
+          elevation_(elevation) {
+        if (elevation.can_with_password())
             set_content(ask_, give_, user_, password_);
         else
             set_content(label(tr("kl.dlg.elevation.request.auth_ask"), wrapped));
@@ -30,13 +30,13 @@ private:
     }
     void accept() { // a notice tells how it went
         if (give_.is_on())
-            session_.elevation_answer(user_.text(), password_.text());
+            elevation_.give_account(user_.text(), password_.text());
         else
-            session_.elevation_request();
+            elevation_.ask();
         close();
     }
 
-    session_t& session_;
+    elevation_t& elevation_;
     radio_group_t way_;
     radio_option_t ask_{
         tr("kl.dlg.elevation.request.auth_ask"), way_, {this, &elevation_dialog_t::enable_account}};
@@ -53,9 +53,9 @@ private:
 
 class terminal_dialog_t final : public dialog_t {
 public:
-    terminal_dialog_t(session_t& session, callable_t<void()> canceled)
+    terminal_dialog_t(user_choice_t& choice, callable_t<void()> canceled)
         : dialog_t({.drawing = {"monitor_waiting", 48, warning_amber}, .title = tr("kl.dlg.terminal.title")}),
-          session_(session), cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
+          answer_(choice), cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
         set_content(label(tr("kl.dlg.terminal.users_logged_on"), wrapped), console_, user_, account_);
         set_buttons(ok_, cancel_);
         enable_account();
@@ -69,10 +69,10 @@ private:
     }
     void accept() { // the session's next state takes the place of this dialog
         ok_.set_enabled(false);
-        session_.choose_terminal(user_.is_on() ? account_.text() : string_t());
+        answer_.choose(user_.is_on() ? account_.text() : string_t());
     }
 
-    session_t& session_;
+    user_choice_t& answer_;
     radio_group_t choice_;
     radio_option_t console_{
         tr("kl.dlg.terminal.console"), choice_, {this, &terminal_dialog_t::enable_account}};
@@ -123,7 +123,7 @@ public:
 private:
     void accept() { // a notice, or the session's end, takes its place
         ok_.set_enabled(false);
-        session_.restart_remote(forced_.is_on());
+        session_.find<remote_restart_t>()->restart(forced_.is_on());
     }
 
     session_t& session_;
@@ -137,11 +137,11 @@ private:
 
 } // namespace
 
-std::unique_ptr<dialog_t> elevation_dialog(session_t& session) {
-    return std::make_unique<elevation_dialog_t>(session);
+std::unique_ptr<dialog_t> elevation_dialog(elevation_t& elevation) {
+    return std::make_unique<elevation_dialog_t>(elevation);
 }
-std::unique_ptr<dialog_t> terminal_dialog(session_t& session, callable_t<void()> canceled) {
-    return std::make_unique<terminal_dialog_t>(session, std::move(canceled));
+std::unique_ptr<dialog_t> terminal_dialog(user_choice_t& choice, callable_t<void()> canceled) {
+    return std::make_unique<terminal_dialog_t>(choice, std::move(canceled));
 }
 std::unique_ptr<dialog_t> switch_sides_dialog(session_t& session) {
     return std::make_unique<switch_sides_dialog_t>(session);

@@ -1,12 +1,30 @@
 #include "ui/session/session_menus.h"
 
 #include "input/key_codes.h"
+#include "session/viewer_features.h"
+#include "ui/session/menu_button.h"
+#include "ui/session/parts.h"
 #include "ui/session/session_dialogs.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 namespace {
+
+using items_t = std::vector<menu_item_t>;
+
+std::unique_ptr<session_piece_t> menu(session_view_t& view, const char* drawing, const char* tooltip,
+                                      std::span<const session_parts_t::items_t> parts) {
+    items_t items;
+    for (const session_parts_t::items_t part : parts) {
+        const items_t more = part(view);
+        items.insert(items.end(), more.begin(), more.end());
+    }
+    return std::make_unique<session_piece_t>(
+        layout_t{},
+        std::make_unique<menu_button_t>(
+            drawing, tr(tooltip), std::move(items), callable_t<void(bool)>(&view, &session_view_t::on_menu)));
+}
 
 // One of several values of a setting, and one that is on or off.
 template <class T>
@@ -28,125 +46,197 @@ menu_item_t view_mode(const char* text, peer_setting_t<uint32_t>& setting, view_
             .is_on = [&setting, mode] { return view_mode_from_setting(setting.get()) == mode; }};
 }
 
-menu_item_t permission(const char* text, session_t& session, permission_id_t id) {
-    const auto can = [&session, id] {
-        const peer::feature_state_t state = session.permission_state(id);
+} // namespace
+
+std::unique_ptr<session_piece_t> actions_button(session_view_t& view) {
+    return menu(view, "list", "kl.menu.action.tooltip", session_parts.actions);
+}
+std::unique_ptr<session_piece_t> keyboard_button(session_view_t& view) {
+    return menu(view, "keyboard", "kl.menu.keyboard.tooltip", session_parts.keyboard);
+}
+std::unique_ptr<session_piece_t> display_button(session_view_t& view) {
+    return menu(view, "monitor", "kl.menu.display.tooltip", session_parts.display);
+}
+std::unique_ptr<session_piece_t> permissions_button(session_view_t& view) {
+    return menu(view, "padlock_open", "kl.menu.permission.tooltip", session_parts.permissions);
+}
+
+menu_item_t question_item(session_view_t& view, const char* text, const char* drawing,
+                          callable_t<std::unique_ptr<dialog_t>()> make, callable_t<bool()> can) {
+    // The menu may have been open for long: what it offered then is asked once more.
+    const callable_t<bool()> is_possible = [&view, can = std::move(can)] {
+        return view.session().is_live() && can() && !view.has_dialog();
+    };
+    return {.text = tr(text),
+            .drawing = {drawing},
+            .chosen =
+                [&view, is_possible, make = std::move(make)] {
+                    if (is_possible())
+                        view.show_dialog(make());
+                },
+            .is_enabled = is_possible};
+}
+
+menu_item_t permission_item(session_view_t& view, const char* text, permission_id_t permission) {
+    session_t& session = view.session();
+    const auto can = [&session, permission] {
+        const peer::feature_state_t state = session.permission_state(permission);
         return session.is_live() && state.is_allowed() && state.is_supported();
     };
     return {.text = tr(text),
-            .is_on = [&session, id] { return session.permission_state(id).is_active(); },
-            .turn = [&session, id](bool on) { session.request_permission(id, on); },
+            .is_on = [&session, permission] { return session.permission_state(permission).is_active(); },
+            .turn = [&session, permission](bool on) { session.request_permission(permission, on); },
             .is_enabled = can};
 }
 
-} // namespace
+// --- Actions
 
-std::vector<menu_item_t> action_menu(session_t& session, const page_actions_t& page,
-                                     setting_t<bool>& may_accept) {
-    const auto question = [&](const char* text,
-                              const char* drawing,
-                              std::unique_ptr<dialog_t> (*make)(session_t&),
-                              callable_t<bool()>
-                                  can) -> menu_item_t {
-        return {.text = tr(text),
-                .drawing = {drawing},
-                .chosen = [&session, &page, make] { page.show_dialog(make(session)); },
-                .is_enabled = [&page, can = std::move(can)] { return can() && !page.has_dialog(); }};
-    };
-    menu_item_t elevate = question("kl.menu.action.request_elevation",
-                                   "elevation",
-                                   elevation_dialog,
-                                   {&session, &session_t::can_elevate});
-    elevate.is_visible = {&session, &session_t::can_elevate};
-    return {
-        elevate,
-        question("kl.menu.action.switch_sides",
-                 "swap_sides",
-                 switch_sides_dialog,
-                 [&] { return session.can_switch_sides() && may_accept.get(); }),
-        {.text = tr("kl.menu.action.ctrlaltdel"),
-         .drawing = {"keyboard"},
-         .chosen = {&session, &session_t::send_ctrl_alt_del},
-         .is_enabled = {&session, &session_t::can_ctrl_alt_del},
-         .is_visible = {&session, &session_t::has_ctrl_alt_del}},
-        {.text = tr("kl.menu.action.screenshot"),
-         .drawing = {"camera"},
-         .chosen = page.take_screenshot,
-         .is_enabled = page.has_picture},
-        question(
-            "kl.menu.action.remote_restart", "restart", restart_dialog, {&session, &session_t::can_restart})};
+items_t elevation_item(session_view_t& view) {
+    elevation_t* const elevation = view.session().find<elevation_t>();
+    if (!elevation)
+        return {};
+    menu_item_t item = question_item(view,
+                                     "kl.menu.action.request_elevation",
+                                     "elevation",
+                                     [elevation] { return elevation_dialog(*elevation); },
+                                     {elevation, &elevation_t::can});
+    item.is_visible = {elevation, &elevation_t::can};
+    return {item};
 }
 
-std::vector<menu_item_t> keyboard_menu(session_t& session) {
-    auto& mode = session.settings().keyboard_mode;
-    const callable_t<bool()> has_android_keys{&session, &session_t::has_android_keys};
-    const auto android = [&](const char* text, const char* drawing, key_code_t key) -> menu_item_t {
+items_t switch_sides_item(session_view_t& view) {
+    session_t& session = view.session();
+    config_store_t& settings = view.application().surroundings().settings;
+    return {question_item(
+        view,
+        "kl.menu.action.switch_sides",
+        "swap_sides",
+        [&session] { return switch_sides_dialog(session); },
+        [&session, &settings] {
+            return session.can_switch_sides() && settings.read_bool("kl.features.accept").value_or(true);
+        })};
+}
+
+items_t ctrl_alt_del_item(session_view_t& view) {
+    viewer_input_t& input = view.session().input();
+    return {{.text = tr("kl.menu.action.ctrlaltdel"),
+             .drawing = {"keyboard"},
+             .chosen = {&input, &viewer_input_t::send_ctrl_alt_del},
+             .is_enabled = {&input, &viewer_input_t::can_ctrl_alt_del},
+             .is_visible = {&input, &viewer_input_t::has_ctrl_alt_del}}};
+}
+
+items_t screenshot_item(session_view_t& view) {
+    return {{.text = tr("kl.menu.action.screenshot"),
+             .drawing = {"camera"},
+             .chosen = {&view, &session_view_t::take_screenshot},
+             .is_enabled = {&view, &session_view_t::has_picture}}};
+}
+
+items_t restart_item(session_view_t& view) {
+    session_t& session = view.session();
+    remote_restart_t* const restart = session.find<remote_restart_t>();
+    if (!restart)
+        return {};
+    return {question_item(view,
+                          "kl.menu.action.remote_restart",
+                          "restart",
+                          [&session] { return restart_dialog(session); },
+                          {restart, &remote_restart_t::can})};
+}
+
+// --- The keyboard
+
+items_t keyboard_modes(session_view_t& view) {
+    auto& mode = view.session().settings().keyboard_mode;
+    return {option("kl.menu.keyboard.map_11", mode, 1u),
+            option("kl.menu.keyboard.translate", mode, 2u),
+            option("kl.menu.keyboard.auto", mode, 0u)};
+}
+
+items_t android_keys(session_view_t& view) {
+    session_t& session = view.session();
+    viewer_input_t& input = session.input();
+    const callable_t<bool()> has_keys{&input, &viewer_input_t::has_android_keys};
+    const auto key = [&](const char* text, const char* drawing, key_code_t code) -> menu_item_t {
         return {.text = tr(text),
                 .drawing = {drawing},
-                .key = [&session, key](bool is_down) { session.send_special_key(key, is_down); },
+                .key = [&input, code](bool is_down) { input.send_special_key(code, is_down); },
                 .is_enabled =
                     [&session] {
                         const auto control = session.permission_state(permission_id_t::input);
                         return control.is_allowed() && control.is_enabled();
                     },
-                .is_visible = has_android_keys};
+                .is_visible = has_keys};
     };
-    return {option("kl.menu.keyboard.map_11", mode, 1u),
-            option("kl.menu.keyboard.translate", mode, 2u),
-            option("kl.menu.keyboard.auto", mode, 0u),
-            {.is_visible = has_android_keys},
-            android("kl.menu.keyboard.back", "arrow_left", KC_ANDROID_BACK),
-            android("kl.menu.keyboard.home", "house", KC_ANDROID_HOME),
-            android("kl.menu.keyboard.apps", "tiles", KC_ANDROID_APPS),
-            android("kl.menu.keyboard.menu", "list", KC_ANDROID_MENU),
-            android("kl.menu.keyboard.power", "power", KC_ANDROID_POWER),
-            android("kl.menu.keyboard.volume_down", "minus", KC_ANDROID_VOLUME_DOWN),
-            android("kl.menu.keyboard.volume_up", "plus", KC_ANDROID_VOLUME_UP),
-            android("kl.menu.keyboard.dpad_center", "check", KC_ANDROID_OK)};
+    return {{.is_visible = has_keys},
+            key("kl.menu.keyboard.back", "arrow_left", KC_ANDROID_BACK),
+            key("kl.menu.keyboard.home", "house", KC_ANDROID_HOME),
+            key("kl.menu.keyboard.apps", "tiles", KC_ANDROID_APPS),
+            key("kl.menu.keyboard.menu", "list", KC_ANDROID_MENU),
+            key("kl.menu.keyboard.power", "power", KC_ANDROID_POWER),
+            key("kl.menu.keyboard.volume_down", "minus", KC_ANDROID_VOLUME_DOWN),
+            key("kl.menu.keyboard.volume_up", "plus", KC_ANDROID_VOLUME_UP),
+            key("kl.menu.keyboard.dpad_center", "check", KC_ANDROID_OK)};
 }
 
-std::vector<menu_item_t> display_menu(session_t& session, const page_actions_t& page) {
+// --- The display
+
+items_t view_modes(session_view_t& view) {
+    auto& mode = view.session().settings().view_mode;
+    return {{.text = tr("kl.menu.display.view.fullscreen"),
+             .drawing = {"full_screen"},
+             .chosen = {&view, &session_view_t::toggle_full_screen}},
+            view_mode("kl.menu.display.view.original", mode, view_mode_t::original),
+            view_mode("kl.menu.display.view.stretch", mode, view_mode_t::stretch),
+            view_mode("kl.menu.display.view.shrink", mode, view_mode_t::shrink),
+            {.text = tr("kl.menu.display.view.adapt"),
+             .drawing = {"adapt"},
+             .chosen = {&view, &session_view_t::adapt_resolution},
+             .is_enabled = {&view.session().screen(), &viewed_screen_t::can_request_dimensions}}};
+}
+
+items_t picture_qualities(session_view_t& view) {
+    session_t& session = view.session();
     peer_settings_t& settings = session.settings();
     menu_item_t adaptive = check("kl.menu.display.imgqual.adaptive", settings.quality_adaptive);
-    adaptive.is_visible = {&session, &session_t::adaptive_available};
+    adaptive.is_visible = {&session.screen(), &viewed_screen_t::adaptive_available};
     menu_item_t lossless = check("kl.menu.display.imgqual.lossless", settings.quality_lossless);
-    lossless.is_enabled = {&session, &session_t::can_lossless};
-    menu_item_t follow_focus = check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus);
-    follow_focus.is_enabled = [&session] {
-        return session.peer_capabilities().has(peer::capability_t::report_kbd_focus);
-    };
-    return {
-        {.text = tr("kl.menu.display.view.fullscreen"),
-         .drawing = {"full_screen"},
-         .chosen = page.toggle_full_screen},
-        view_mode("kl.menu.display.view.original", settings.view_mode, view_mode_t::original),
-        view_mode("kl.menu.display.view.stretch", settings.view_mode, view_mode_t::stretch),
-        view_mode("kl.menu.display.view.shrink", settings.view_mode, view_mode_t::shrink),
-        {.text = tr("kl.menu.display.view.adapt"),
-         .drawing = {"adapt"},
-         .chosen = page.adapt_resolution,
-         .is_enabled = {&session, &session_t::can_request_dimensions}},
-        {},
-        option("kl.menu.display.imgqual.best", settings.quality_preset, 0u),
-        option("kl.menu.display.imgqual.fast", settings.quality_preset, 2u),
-        option("kl.menu.display.imgqual.balanced", settings.quality_preset, 1u),
-        adaptive,
-        lossless,
-        {},
-        option("kl.menu.display.show_mouse_cursor.disabled", settings.show_remote_cursor, 0u),
-        option("kl.menu.display.show_mouse_cursor.enabled", settings.show_remote_cursor, 1u),
-        option("kl.menu.display.show_mouse_cursor.auto", settings.show_remote_cursor, 2u),
-        check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor),
-        follow_focus,
-    };
+    lossless.is_enabled = {&session.screen(), &viewed_screen_t::can_lossless};
+    return {{},
+            option("kl.menu.display.imgqual.best", settings.quality_preset, 0u),
+            option("kl.menu.display.imgqual.fast", settings.quality_preset, 2u),
+            option("kl.menu.display.imgqual.balanced", settings.quality_preset, 1u),
+            adaptive,
+            lossless};
 }
 
-std::vector<menu_item_t> permission_menu(session_t& session) {
-    return {permission("kl.menu.input", session, permission_id_t::input),
-            permission("kl.menu.block", session, permission_id_t::block_input),
-            permission("kl.menu.enable_privacy", session, permission_id_t::privacy_feature),
-            permission("kl.menu.lock_account", session, permission_id_t::lock_desk),
-            check("kl.menu.suppress_keys", session.settings().suppress_keys)};
+items_t pointer_choices(session_view_t& view) {
+    session_t& session = view.session();
+    peer_settings_t& settings = session.settings();
+    menu_item_t follow_focus = check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus);
+    follow_focus.is_enabled = [&session] {
+        return session.peer_program().capabilities.has(peer::capability_t::report_kbd_focus);
+    };
+    return {{},
+            option("kl.menu.display.show_mouse_cursor.disabled", settings.show_remote_cursor, 0u),
+            option("kl.menu.display.show_mouse_cursor.enabled", settings.show_remote_cursor, 1u),
+            option("kl.menu.display.show_mouse_cursor.auto", settings.show_remote_cursor, 2u),
+            check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor),
+            follow_focus};
+}
+
+// --- Permissions
+
+items_t input_permissions(session_view_t& view) {
+    return {permission_item(view, "kl.menu.input", permission_id_t::input),
+            permission_item(view, "kl.menu.block", permission_id_t::block_input),
+            permission_item(view, "kl.menu.enable_privacy", permission_id_t::privacy_feature),
+            permission_item(view, "kl.menu.lock_account", permission_id_t::lock_desk)};
+}
+
+items_t key_choice(session_view_t& view) {
+    return {check("kl.menu.suppress_keys", view.session().settings().suppress_keys)};
 }
 
 } // namespace app

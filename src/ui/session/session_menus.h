@@ -1,28 +1,34 @@
 #pragma once
 
-#include <vector>
-
-#include "session/session.h"
-#include "ui/toolkit/dialog.h"
-#include "ui/toolkit/menu.h"
+#include "ui/session/session_view.h"
 
 namespace app {
 
-// What the menus of a session's page have done there, beside what they ask of the session itself.
-struct page_actions_t {
-    callable_t<void()> toggle_full_screen;
-    callable_t<void()> adapt_resolution;
-    callable_t<void()> take_screenshot;
-    callable_t<bool()> has_picture;
-    callable_t<void(std::unique_ptr<dialog_t>)> show_dialog;
-    callable_t<bool()> has_dialog; // which a menu doesn't replace
-};
+// Buttons that open the menus of parts.cpp.
+std::unique_ptr<session_piece_t> actions_button(session_view_t& view);
+std::unique_ptr<session_piece_t> keyboard_button(session_view_t& view);
+std::unique_ptr<session_piece_t> display_button(session_view_t& view);
+std::unique_ptr<session_piece_t> permissions_button(session_view_t& view);
 
-// The tables of the menus. The session outlives them.
-std::vector<menu_item_t> action_menu(session_t& session, const page_actions_t& page,
-                                     setting_t<bool>& may_accept);
-std::vector<menu_item_t> keyboard_menu(session_t& session);
-std::vector<menu_item_t> display_menu(session_t& session, const page_actions_t& page);
-std::vector<menu_item_t> permission_menu(session_t& session);
+// For the menu of actions: an item that asks the user something. It can be chosen while nothing else is
+// asked.
+menu_item_t question_item(session_view_t& view, const char* text, const char* drawing,
+                          callable_t<std::unique_ptr<dialog_t>()> make, callable_t<bool()> can);
+// For the menu of permissions: a right that the user wants to have there, or not.
+menu_item_t permission_item(session_view_t& view, const char* text, permission_id_t permission);
+
+// What the menus have of the session itself.
+std::vector<menu_item_t> elevation_item(session_view_t& view);
+std::vector<menu_item_t> switch_sides_item(session_view_t& view);
+std::vector<menu_item_t> ctrl_alt_del_item(session_view_t& view);
+std::vector<menu_item_t> screenshot_item(session_view_t& view);
+std::vector<menu_item_t> restart_item(session_view_t& view);
+std::vector<menu_item_t> keyboard_modes(session_view_t& view);
+std::vector<menu_item_t> android_keys(session_view_t& view);
+std::vector<menu_item_t> view_modes(session_view_t& view);
+std::vector<menu_item_t> picture_qualities(session_view_t& view);
+std::vector<menu_item_t> pointer_choices(session_view_t& view);
+std::vector<menu_item_t> input_permissions(session_view_t& view);
+std::vector<menu_item_t> key_choice(session_view_t& view);
 
 } // namespace app

@@ -17,8 +17,6 @@ constexpr uint32_t away_ms = 2000; // who comes back sooner has only looked at s
 
 constexpr int wheel_step = 300; // some systems scroll by the value, and 1 would move nothing there
 
-constexpr color_t faint = {64, 64, 64, 80}; // as drawings of what is switched off
-
 // How much of a large picture lies to the left of the view, when the pointer is at `at` of `size` pixels:
 // slow at the edges, which are reached for certain.
 float pan_fraction(int32_t at, int32_t size) {
@@ -31,16 +29,12 @@ float pan_fraction(int32_t at, int32_t size) {
 } // namespace
 
 session_page_t::session_page_t(application_t& application, session_frame_t& frame, session_t::call_t call)
-    : connection_page_t(application, frame, std::move(call)),
-      may_accept_(application.surroundings().settings, layer_id_t::none, "kl.features.accept"),
-      port_(application.surroundings().ui) {
+    : connection_page_t(application, frame, std::move(call)), port_(application.surroundings().ui) {
     build();
 }
 
 session_page_t::session_page_t(application_t& application, session_frame_t& frame, link_end_t link)
-    : connection_page_t(application, frame, std::move(link)),
-      may_accept_(application.surroundings().settings, layer_id_t::none, "kl.features.accept"),
-      port_(application.surroundings().ui) {
+    : connection_page_t(application, frame, std::move(link)), port_(application.surroundings().ui) {
     build();
 }
 
@@ -57,22 +51,39 @@ void session_page_t::build() {
     area_.on_focus({this, &session_page_t::on_focus});
     content().add(grow(area_));
 
-    status_.add(privacy_, line_);
+    const auto add_pieces = [this](row_t& to, std::span<const session_parts_t::piece_t> parts) {
+        for (const session_parts_t::piece_t part : parts) {
+            if (auto made = part(*this)) {
+                to.add(*made);
+                pieces_.push_back(std::move(made));
+            }
+        }
+    };
+    add_pieces(status_, session_parts.status);
     frame().status().add(status_);
 
-    const auto menu = [this](const char* drawing, const char* tooltip, std::vector<menu_item_t> items) {
-        return std::make_unique<menu_button_t>(
-            drawing, tr(tooltip), std::move(items), callable_t<void(bool)>(this, &session_page_t::on_menu));
-    };
+    for (const session_parts_t::panel_t part : session_parts.panels) {
+        if (auto made = part(*this))
+            add_panel(std::move(made));
+    }
     monitors_.set_visible(false); // until there are several
-    tools_.add(monitors_,
-               menu("list", "kl.menu.action.tooltip", action_menu(session(), actions_, may_accept_)),
-               menu("keyboard", "kl.menu.keyboard.tooltip", keyboard_menu(session())),
-               menu("monitor", "kl.menu.display.tooltip", display_menu(session(), actions_)),
-               menu("padlock_open", "kl.menu.permission.tooltip", permission_menu(session())));
+    panel_tabs_.set_visible(!panels_.empty());
+    tools_.add(monitors_, panel_tabs_);
+    add_pieces(tools_, session_parts.tools);
     frame().tools().add(tools_);
     port_.open();
     update_status();
+}
+
+void session_page_t::add_panel(std::unique_ptr<session_panel_t> panel) {
+    const session_panel_t& shown = *panel;
+    panel_buttons_.push_back(
+        std::make_unique<icon_button_t>(icon_button_style_t{.drawing = shown.drawing, .stays_on = true},
+                                        [this, &shown] { select_panel(shown); }));
+    panel_tabs_.add(*panel_buttons_.back());
+    panel->set_visible(false);
+    content().add(grow(*panel));
+    panels_.push_back(std::move(panel));
 }
 
 // --- What the session tells
@@ -81,16 +92,23 @@ void session_page_t::show_connection_state(connection_state_t state, result_t re
     connection_page_t::show_connection_state(state, reason);
     if (state == connection_state_t::closed && frame().is_full_screen())
         set_fullscreen(false);
-    if (state == connection_state_t::running)
+    if (state == connection_state_t::running && !shown_panel_)
         area_.grab_focus();
     else
         show_header(true); // the way out
     update_status();
 }
 
-void session_page_t::show_session_event(session_notice_t notice) {
-    connection_page_t::show_session_event(notice);
+void session_page_t::show_notice(const session_notice_t& notice) {
+    connection_page_t::show_notice(notice);
     show_header(true);
+}
+
+void session_page_t::add_farewell(column_t& dialog) {
+    for (const session_parts_t::farewell_t part : session_parts.farewell) {
+        if (auto made = part(*this))
+            dialog.add(std::move(made));
+    }
 }
 
 void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors) {
@@ -103,7 +121,7 @@ void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors
         tabs_.push_back(std::make_unique<monitor_tab_t>(index, [this, index] { select_monitor(index); }));
         monitors_.add(*tabs_.back());
     }
-    monitors_.set_visible(tabs_.size() > 1); // with one there is nothing to choose
+    monitors_.set_visible(tabs_.size() > 1 || !panels_.empty()); // else there is nothing to choose
     if (wanted_ >= tabs_.size())
         wanted_ = primary;
     is_choice_open_ = false; // each may have another number now: the next picture tells that of the one seen
@@ -144,33 +162,18 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture) {
 }
 
 void session_page_t::update_status() {
-    const session_t& shown = session();
+    session_t& shown = session();
     frame().set_title(shown.display_name());
 
-    const bool is_private = session().permission_state(permission_id_t::privacy_feature).is_active();
-    privacy_.set({"eye_crossed_out", 16, is_private ? strong_blue : faint});
-    privacy_.set_tooltip(tr(is_private ? "kl.status.tooltip.privacy" : "kl.status.tooltip.privacy_disabled"));
-    privacy_.set_visible(shown.is_live());
     tools_.set_visible(shown.is_live()); // before and after, they could do nothing
-
-    const ref_ptr<local::route_t> route = shown.route();
-    if (shown.state() == connection_state_t::closed) {
-        line_.set({"cross", 16, alert_red});
-        line_.set_tooltip("");
-    } else if (!route) {
-        line_.set({"hourglass"});
-        line_.set_tooltip("");
-    } else {
-        line_.set({route->is_direct ? "line_direct" : "line_relayed", 16, accept_green});
-        line_.set_tooltip(
-            tr(route->is_direct ? "kl.status.tooltip.direct_conn" : "kl.status.tooltip.tunnel_conn") +
-            "\n\n" +
-            string_format(runtime_format(tr("kl.status.tooltip.cipher")), route->cipher, route->fingerprint));
-    }
+    for (const auto& piece : pieces_)
+        piece->refresh();
+    for (const auto& panel : panels_)
+        panel->refresh();
 
     update_grab();
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
-    const int32_t active = shown.active_monitor();
+    const int32_t active = shown.screen().active_monitor();
     for (size_t index = 0; index < tabs_.size(); ++index) {
         tabs_[index]->set_on(index == wanted_);
         tabs_[index]->set_active(static_cast<int32_t>(index) == active);
@@ -211,8 +214,11 @@ void session_page_t::pan(point_t to) {
 }
 
 void session_page_t::send_pointer(point_t in_view, uint32_t buttons, int16_t wheel) {
-    if (const auto place = view_.to_picture(in_view))
-        session().send_pointer({.place = *place, .buttons = buttons, .wheel = wheel});
+    const auto place = view_.to_picture(in_view);
+    if (!place)
+        return;
+    session().screen().note_pointer();
+    session().input().send_pointer({.place = *place, .buttons = buttons, .wheel = wheel});
 }
 
 bool session_page_t::on_button(const area_button_t& button) {
@@ -234,10 +240,10 @@ bool session_page_t::on_wheel(const area_wheel_t& wheel) {
 
 bool session_page_t::on_key(const area_key_t& key) {
     grab_.on_key(key.keycode, key.is_down, session().settings().suppress_keys.get());
-    session().send_key({.keycode = static_cast<uint8_t>(key.keycode),
-                        .keysym = key.keyval,
-                        .state = key.modifiers,
-                        .is_down = key.is_down});
+    session().input().send_key({.keycode = static_cast<uint8_t>(key.keycode),
+                                .keysym = key.keyval,
+                                .state = key.modifiers,
+                                .is_down = key.is_down});
     return true;
 }
 
@@ -254,14 +260,14 @@ void session_page_t::on_focus(bool has_it) {
     if (has_it)
         return away_.stop();
     grab_.release();
-    session().release_input(); // whatever goes up now, this page doesn't hear of it
+    session().input().release(); // whatever goes up now, this page doesn't hear of it
     away_.start(away_ms);
 }
 
 // From now on he only watches what happens over there.
 void session_page_t::on_away() {
     away_.stop();
-    session().request_refresh();
+    session().screen().request_refresh();
 }
 
 void session_page_t::on_menu(bool is_open) {
@@ -275,10 +281,32 @@ void session_page_t::on_menu(bool is_open) {
 void session_page_t::select_monitor(uint8_t index) {
     is_choice_open_ = true;
     mark_monitor(index);
-    session().select_monitor(index);
+    session().screen().select_monitor(index);
+    show_screen();
     if (pictures_.contains(index))
         see_monitor(index);
     area_.grab_focus();
+}
+
+void session_page_t::select_panel(const session_panel_t& panel) {
+    shown_panel_ = &panel;
+    area_.set_visible(false);
+    for (size_t index = 0; index < panels_.size(); ++index) {
+        panels_[index]->set_visible(panels_[index].get() == &panel);
+        panel_buttons_[index]->set_on(panels_[index].get() == &panel);
+        if (panels_[index].get() == &panel)
+            panels_[index]->on_shown();
+    }
+}
+
+void session_page_t::show_screen() {
+    if (!std::exchange(shown_panel_, nullptr))
+        return;
+    for (size_t index = 0; index < panels_.size(); ++index) {
+        panels_[index]->set_visible(false);
+        panel_buttons_[index]->set_on(false);
+    }
+    area_.set_visible(true);
 }
 
 void session_page_t::mark_monitor(uint8_t index) {

@@ -6,10 +6,10 @@
 #include "display/view_port.h"
 #include "ui/main/connection_page.h"
 #include "ui/session/keyboard_grab.h"
-#include "ui/session/menu_button.h"
 #include "ui/session/monitor_tab.h"
-#include "ui/session/session_menus.h"
+#include "ui/session/parts.h"
 #include "ui/toolkit/gl_area.h"
+#include "ui/toolkit/icon_button.h"
 
 namespace app {
 
@@ -18,8 +18,10 @@ namespace app {
 //
 //   [address    privacy  line ]  1 2  actions  keyboard  display  permissions
 //   +-----------------------------------------------------------------------+
-//   |                 the screen, or a dialog in its place                  |
-class session_page_t final : public connection_page_t {
+//   |        the screen, a panel of a subject, or a dialog in its place     |
+//
+// All but the screen comes from parts.cpp.
+class session_page_t final : public connection_page_t, private session_view_t {
 public:
     session_page_t(application_t& application, session_frame_t& frame, session_t::call_t call);
     session_page_t(application_t& application, session_frame_t& frame, link_end_t link);
@@ -28,7 +30,8 @@ public:
 private:
     // What the session tells
     void show_connection_state(connection_state_t state, result_t reason) override;
-    void show_session_event(session_notice_t notice) override;
+    void show_notice(const session_notice_t& notice) override;
+    void add_farewell(column_t& dialog) override;
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override;
     void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
     void clear_pictures() override;
@@ -37,6 +40,19 @@ private:
     void update_status() override;
     void follow_monitor(uint8_t monitor) override { select_monitor(monitor); }
     void set_fullscreen(bool on) override;
+
+    // For the parts
+    application_t& application() override { return connection_page_t::application(); }
+    session_t& session() override { return connection_page_t::session(); }
+    session_frame_t& frame() override { return connection_page_t::frame(); }
+    void show_dialog(std::unique_ptr<dialog_t> dialog) override { dialogs().show_dialog(std::move(dialog)); }
+    bool has_dialog() override { return dialogs().has_dialog(); }
+    void select_panel(const session_panel_t& panel) override;
+    void on_menu(bool is_open) override;
+    void toggle_full_screen() override { set_fullscreen(!frame().is_full_screen()); }
+    void adapt_resolution() override { session().screen().set_dimensions(area_.size()); }
+    void take_screenshot() override;
+    bool has_picture() override { return pictures_.contains(seen_); }
 
     // What the user does over the screen
     void on_motion(point_t to);
@@ -52,23 +68,13 @@ private:
 
     // And in the header
     void build();
-    void on_menu(bool is_open);
+    void add_panel(std::unique_ptr<session_panel_t> panel);
     void select_monitor(uint8_t index);
+    void show_screen();
     void mark_monitor(uint8_t index);
     void see_monitor(uint8_t index);
-    void take_screenshot();
     void show_lost_screenshot(const string_t& path);
     void show_header(bool on);
-
-    const page_actions_t actions_{
-        .toggle_full_screen = [this] { set_fullscreen(!frame().is_full_screen()); },
-        .adapt_resolution = [this] { session().set_dimensions(area_.size()); },
-        .take_screenshot = {this, &session_page_t::take_screenshot},
-        .has_picture = [this] { return pictures_.contains(seen_); },
-        .show_dialog = [this](std::unique_ptr<dialog_t> dialog) { dialogs().show_dialog(std::move(dialog)); },
-        .has_dialog = [this] { return dialogs().has_dialog(); },
-    };
-    setting_t<bool> may_accept_;
 
     ui_timer_t away_{{this, &session_page_t::on_away}}; // since the focus has gone
     gl_area_t area_;
@@ -82,10 +88,16 @@ private:
     bool is_menu_open_ = false;
     bool has_focus_ = false;
 
-    image_t privacy_, line_;
+    // What subjects have added
+    std::vector<std::unique_ptr<session_piece_t>> pieces_;
+    std::vector<std::unique_ptr<session_panel_t>> panels_;
+    const session_panel_t* shown_panel_ = nullptr; // in place of the screen
+
     row_t status_{{.spacing = 5}};
     row_t monitors_{{.spacing = 2}};
     std::vector<std::unique_ptr<monitor_tab_t>> tabs_;
+    row_t panel_tabs_{{.spacing = 2}};
+    std::vector<std::unique_ptr<icon_button_t>> panel_buttons_;
     row_t tools_{{.spacing = 10}};
     msg_port_t port_;
 };

@@ -11,6 +11,11 @@
 
 namespace app {
 
+class service_line_t;
+class service_feature_t;
+using service_feature_maker_t = callable_t<std::unique_ptr<service_feature_t>(service_line_t&)>;
+using service_feature_list_t = std::vector<service_feature_maker_t>;
+
 // What a session needs of the service in which it runs. The program's is app_controller_t; a test brings one
 // of its own.
 //
@@ -23,7 +28,8 @@ public:
     virtual config_store_t&
     settings() = 0; // to see them safe: fiber_run_on(disk(), ... settings().save(...))
     virtual vorlix::vorlix_node& node() = 0;
-    virtual ipc_service_t& processes() = 0; // all that have said hello
+    virtual ipc_service_t& processes() = 0;               // all that have said hello
+    virtual const service_feature_list_t& features() = 0; // of each session
 
     // Threads for fiber_run_on().
     virtual dispatcher_t& disk() = 0;    // the one that saves the settings

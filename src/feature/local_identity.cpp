@@ -1,4 +1,4 @@
-#include "session/local_identity.h"
+#include "feature/local_identity.h"
 
 #include "base/files/directories.h"
 #include "base/system/user.h"

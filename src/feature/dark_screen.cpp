@@ -1,4 +1,4 @@
-#include "session/dark_screen.h"
+#include "feature/dark_screen.h"
 
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>

@@ -11,11 +11,11 @@
 #include "display/screen_layout.h"
 #include "display/screensaver_inhibitor.h"
 #include "display/x_dispatcher.h"
+#include "feature/dark_screen.h"
 #include "input/desktop_state_watch.h"
 #include "input/input_blocker.h"
 #include "input/input_injector.h"
 #include "input/local_input_monitor.h"
-#include "session/dark_screen.h"
 
 namespace app {
 

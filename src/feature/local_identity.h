@@ -1,7 +1,8 @@
 #pragma once
 
+#include "base/names.h"
 #include "config/store.h"
-#include "session/records.h"
+#include "feature/records.h"
 
 namespace app {
 

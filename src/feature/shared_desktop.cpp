@@ -1,4 +1,4 @@
-#include "session/shared_desktop.h"
+#include "feature/shared_desktop.h"
 
 #include <algorithm>
 

@@ -1,0 +1,432 @@
+#include "session/host_end.h"
+
+#include <algorithm>
+#include <csignal>
+
+#include "base/text/format.h"
+#include "desktop/login_manager.h"
+#include "protocol/peer/channels.h"
+#include "session/viewer_end.h"
+
+namespace app {
+
+using notice_kind_t = peer::notice_kind_t;
+
+namespace {
+
+constexpr uint32_t first_record_ms = 15000;
+constexpr uint32_t login_ms = 600000;
+constexpr uint32_t most_answers = 3;
+constexpr uint32_t asked_back_ms = 10000; // later, the user has turned to something else
+
+constexpr uint32_t nobody_ms = 30000;     // until somebody is at the screen again
+constexpr uint32_t latest_news_ms = 5000; // so late a login manager tells that a login session has ended
+constexpr uint32_t look_ms = 250;
+constexpr uint32_t most_deaths = 2;
+
+constexpr uint32_t screen_channel = 3; // the lowest one that the screen uses
+// The same rate again is no news, but for a while: the first ones after a new route count for little.
+constexpr uint32_t rate_news_seconds = 5;
+
+} // namespace
+
+host_end_t::host_end_t(service_session_t& session, callers_t::key_t caller)
+    : service_end_t(session), caller_(caller) {}
+
+host_end_t::~host_end_t() {
+    const fiber::fiber_quit_guard_t opener(opener_);
+}
+
+std::vector<service_route_t> host_end_t::routes() {
+    constexpr source_t peer = source_t::peer, local = source_t::local;
+    return {
+        make_route<peer::request_t>(peer, connecting, {this, &host_end_t::on_request}),
+        make_route<peer::login_answer_t>(peer, waiting, {this, &host_end_t::on_proof}),
+        make_route<peer::code_answer_t>(peer, waiting, {this, &host_end_t::on_code}),
+        make_route<local::permissions_t>(local, waiting | running, {this, &host_end_t::on_permissions}),
+        make_route<local::backend_ready_t>(local, waiting | running, {this, &host_end_t::on_backend_ready}),
+    };
+}
+
+void host_end_t::on_connected() {
+    session_.set_state(connecting, first_record_ms);
+}
+
+// Who asks
+
+void host_end_t::on_request(const peer::request_t& request) {
+    const result_t result = judge_request(process_.settings(),
+                                          request,
+                                          {.caller = session_.remote(),
+                                           .running = callers_.hosted,
+                                           .is_locked_out = callers_.is_locked_out(caller_)});
+    if (!result.is_success())
+        return session_.end(result);
+    welcome(request);
+    session_.set_state(waiting, login_ms);
+    ask();
+}
+
+void host_end_t::welcome(const peer::request_t& request) {
+    const vorlix::remote_t& remote = session_.remote();
+    visitor_.viewer = session_.person(request.viewer_id, request.address, request.name, request.picture);
+    visitor_.program = request.program;
+    visitor_.address = remote.address;
+    visitor_.channel_mask = session_.channel_mask = request.channel_mask;
+    log_write_l6(log_,
+                 "is asked for %S by somebody who can do %S",
+                 peer::channel_mask_to_string(session_.channel_mask),
+                 peer::capabilities_to_string(request.program.capabilities));
+    visitor_.is_scam = remote.is_scam;
+    session_.add_features();
+    visitor_.service_rights = session_.service_rights();
+
+    // No name of a user: a stranger learns it when he is in.
+    const auto client = process_.node().client();
+    peer::welcome_t welcome;
+    welcome.version = common_version(request);
+    welcome.host_id = client->id();
+    if (!client->alias().is_empty())
+        welcome.address = client->alias();
+    welcome.program = peer::announced_version_record(process_.settings());
+    session_.tell_peer(welcome);
+}
+
+void host_end_t::ask() {
+    using peer::login_question_t;
+    login_.emplace(process_, session_.remote().fingerprint);
+    const auto access = interactive_access(process_.settings(), process_.processes(), active_login_session());
+    if (access == interactive_access_t::allowed) {
+        if (!callers_.begin_question(caller_))
+            return session_.end(tramix_incoming_limit_reached);
+        visitor_.is_asked = true;
+        question_flags_ = login_question_t::user_may_accept;
+        open_backend();
+    } else if (!login_->can_succeed()) {
+        return session_.end(access == interactive_access_t::needs_window ? tramix_no_logon_frontend
+                                                                         : tramix_logon_disabled);
+    } else if (access == interactive_access_t::needs_window) {
+        question_flags_ = login_question_t::user_may_accept | login_question_t::user_could_accept |
+                          login_question_t::user_could_accept_here;
+    }
+    session_.tell_peer(*login_->question(question_flags_));
+}
+
+void host_end_t::stop_asking() {
+    question_.cancel();
+    if (std::exchange(visitor_.is_asked, false))
+        callers_.end_question(caller_);
+}
+
+// What he proves
+
+void host_end_t::on_proof(const peer::login_answer_t& answer) {
+    if (admitted_ || proven_ || !login_)
+        return;
+    if (is_locked_out())
+        return session_.end(tramix_retry_limit_reached);
+
+    ++answers_;
+    session_.connection().set_receiving(false); // nothing piles up here while a worker counts
+    host_login_t::verdict_t verdict = login_->judge(answer);
+    session_.connection().set_receiving(true);
+    if (is_locked_out())
+        return session_.end(tramix_retry_limit_reached);
+    if (!verdict.is_right) {
+        count_failure();
+        if (answers_ >= most_answers)
+            return reject(tramix_auth_failed);
+        return session_.tell_peer(*login_->question(question_flags_));
+    }
+    admission_t admission = {verdict.way, std::move(verdict.profile), verdict.salt_and_seed};
+    verdict.needs_code ? ask_for_code(std::move(admission)) : admit(std::move(admission));
+}
+
+// When the user accepts while the code for a password is still missing, what he grants takes its place.
+void host_end_t::ask_for_code(admission_t admission) {
+    if (!visitor_.program.capabilities.has(peer::capability_t::two_factor_auth))
+        return session_.end(tramix_two_factor_auth_not_supported);
+    if (!proven_)
+        session_.tell_peer(peer::code_question_t());
+    proven_ = std::move(admission);
+}
+
+void host_end_t::on_code(const peer::code_answer_t& answer) {
+    if (admitted_ || !proven_)
+        return;
+    if (is_locked_out())
+        return session_.end(tramix_retry_limit_reached);
+    if (login_->is_code_right(answer.code))
+        return admit(std::move(*proven_));
+    count_failure();
+    reject(tramix_two_factor_auth_failed);
+}
+
+// By his other connections, even while this one's answer was being judged.
+bool host_end_t::is_locked_out() const {
+    return !has_failed_ && callers_.is_locked_out(caller_);
+}
+
+// At once, or hanging up would undo it; and once, or a mistyped password would cost three.
+void host_end_t::count_failure() {
+    if (!std::exchange(has_failed_, true))
+        callers_.failed(caller_);
+}
+
+void host_end_t::reject(result_t result, std::optional<source_t> told_by) {
+    count_failure();
+    trace(connection_trace_kind::rejected);
+    session_.end(result, told_by);
+}
+
+void host_end_t::trace(connection_trace_kind kind) const {
+    if (!process_.settings().read_bool("kl.features.trace.connection").value_or(false))
+        return;
+    const vorlix::remote_t& remote = session_.remote();
+    const string_t peer = remote.id ? visitor_.viewer.address : remote.address.to_string();
+    process_.workers().post([is_system_wide = process_.is_system_wide(), peer, id = remote.id, kind] {
+        write_connection_trace(is_system_wide, peer, id, kind, true);
+    });
+}
+
+// He is in
+
+void host_end_t::admit(admission_t admission) {
+    if (admission.way != connection_trace_kind::user_switch && !accepts_sessions(process_.settings()))
+        return session_.end(tramix_logon_disabled); // since a moment ago
+    if (!has_room_for_session(process_.settings(), callers_.hosted))
+        return session_.end(tramix_incoming_limit_reached);
+    callers_.leave_place(*session_.fiber());
+    session_.count_as(&callers_.hosted);
+    callers_.succeeded(caller_);
+    trace(admission.way);
+    admitted_ = std::move(admission);
+    const bool was_asked = visitor_.is_asked;
+    stop_asking();
+    session_.set_state(waiting); // the ways to a backend have their own limits
+    if (session_.local())
+        send_admission();
+    else if (!was_asked) // else it is on its way
+        open_backend();
+}
+
+void host_end_t::on_permissions(const local::permissions_t& permissions) {
+    question_.cancel();
+    if (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted)
+        return; // he is being asked
+    session_.set_granted(permissions.profile, permissions.states);
+    if (!visitor_.is_asked)
+        return;
+    const admission_t admission = {.way = connection_trace_kind::user,
+                                   .profile = {.kind = profile_choice_t::kind_t::plain}};
+    two_factor_required(process_.settings(), password_way) ? ask_for_code(admission) : admit(admission);
+}
+
+void host_end_t::open_backend() {
+    opener_ = fiber::fiber_spawn([this] { session_.fiber()->post(find_backend(login_session_, deaths_)); });
+}
+
+// On a fiber of its own, so that this one goes on. Where backends die, or can't even start, their login
+// session may just be ending, and another one follows.
+ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend(uint32_t login_session, uint32_t deaths) const {
+    const fiber::deadline_t patience(nobody_ms);
+    const uint32_t unrest_ms = has_login_manager() ? latest_news_ms : 1;
+    fiber::deadline_t unrest(unrest_ms);
+    for (;;) {
+        const auto screen = active_login_session();
+        if (screen && std::exchange(login_session, screen->number) != screen->number)
+            deaths = 0;
+        if (screen && deaths < most_deaths) {
+            if (!screen->is_x11)
+                return make_ref<process_msg_t>(nullptr, login_session, deaths, display_server_not_supported);
+            if (auto link = process_.open_backend(*screen, process_.patience_ms()))
+                return make_ref<process_msg_t>(std::move(link), login_session, deaths, tramix_ipc_error);
+            ++deaths;
+            unrest = unrest_ms;
+        }
+        const bool is_over = screen ? deaths >= most_deaths && unrest.left() == 0 : patience.left() == 0;
+        if (is_over || !fiber::fiber_sleep(look_ms))
+            break;
+    }
+    return make_ref<process_msg_t>(nullptr, login_session, deaths, tramix_ipc_error);
+}
+
+void host_end_t::on_process(const process_msg_t& opened) {
+    opener_ = nullptr;
+    if (!opened.link)
+        return session_.end(opened.why_none);
+    login_session_ = opened.login_session;
+    deaths_ = opened.deaths;
+    if (visitor_.is_asked &&
+        interactive_access(process_.settings(), process_.processes(), active_login_session()) ==
+            interactive_access_t::refused) {
+        stop_asking(); // whoever passes by a login screen can't let him in
+        return login_->can_succeed() ? void() : session_.end(tramix_logon_disabled);
+    }
+    session_.start_local(opened.link);
+    if (session_.state() != running)
+        return introduce();
+    waits_for_viewer_ = true; // to clear the old picture
+    session_.tell_notice(notice_kind_t::display_is_back);
+    session_.set_state(running, process_.patience_ms());
+}
+
+void host_end_t::introduce() {
+    session_.tell_local(visitor_);
+    if (visitor_.is_asked)
+        question_.start(process_.patience_ms());
+    session_.send_route();
+    if (!admitted_)
+        return;
+    // What the user has granted comes first, or the viewer had more for a moment.
+    const auto& granted = session_.granted();
+    if (granted &&
+        (session_.state() == running || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
+        local::permissions_t permissions;
+        permissions.reason = local::permissions_t::reason_t::restored;
+        permissions.profile = *granted;
+        for (const permission_id_t permission : all_permissions)
+            permissions.states[permission] = session_.permission_state(permission);
+        session_.tell_local(permissions);
+    }
+    send_admission();
+}
+
+void host_end_t::send_admission() {
+    local::admission_t admission;
+    admission.way = admitted_->way;
+    admission.channel_mask = session_.channel_mask;
+    admission.profile = admitted_->profile;
+    session_.tell_local(admission);
+    session_.set_state(session_.state(), process_.patience_ms(), tramix_ipc_error);
+}
+
+void host_end_t::on_backend_ready(const local::backend_ready_t& ready) {
+    if (!admitted_)
+        return;
+    if (session_.state() == running) // a new one
+        return session_.set_state(running);
+    session_.user.name = ready.name;
+    if (admitted_->salt_and_seed.is_set()) {
+        peer::remember_login_t remember;
+        remember.salt_and_seed = admitted_->salt_and_seed;
+        session_.tell_peer(remember);
+    }
+    peer::version_t version;
+    version.program = ready.program;
+    session_.tell_peer(version);
+    session_.start_running();
+}
+
+void host_end_t::on_local_gone() {
+    session_.forget_local();
+    question_.cancel();
+    waits_for_viewer_ = false;
+    ++deaths_;
+    log_write_l4(log_, "the backend has died");
+    if (session_.state() == running) {
+        session_.tell_notice(notice_kind_t::display_restarts);
+        session_.set_state(running); // find_backend() has limits
+    }
+    open_backend();
+}
+
+void host_end_t::on_time_over() {
+    if (admitted_ && session_.when_over() == tramix_ipc_error)
+        kill_backend();
+    session_.end(session_.when_over());
+}
+
+// One that hangs still holds the local user's keyboard and screen.
+void host_end_t::on_closed() {
+    const ref_ptr<ipc_port_t>& backend = session_.local();
+    if (backend && fiber::fiber_wait_for<vorlix::close_msg_t>(*backend, process_.patience_ms()).timed_out)
+        kill_backend();
+}
+
+// One that hangs would fail all who come later, too.
+void host_end_t::kill_backend() {
+    const int32_t backend = session_.local() ? session_.local()->process().handle.pid : 0;
+    if (backend <= 0)
+        return;
+    log_write_l4(log_, "the backend %i hangs, and is killed", backend);
+    kill(backend, SIGKILL);
+}
+
+// The rest of the session
+
+bool host_end_t::handle(const fiber::msg_t& message) {
+    if (const auto* const opened = msg_cast<process_msg_t>(message))
+        on_process(*opened);
+    else if (msg_cast<fiber::timer_t::expired_msg_t>(message, question_))
+        kill_backend(); // and another one asks
+    else if (!msg_cast<callers_t::place_lost_msg_t>(message))
+        return false;
+    else if (!admitted_)
+        session_.end(tramix_incoming_limit_reached);
+    return true;
+}
+
+void host_end_t::on_local_end(const local::end_t& end) {
+    if (session_.state() == waiting && !admitted_)
+        reject(end.result, source_t::local);
+    else
+        session_.end(end.result, source_t::local);
+}
+
+void host_end_t::on_second() {
+    local::line_rate_t rate;
+    rate.kilobytes_per_second = session_.line_rate();
+    if (std::exchange(line_rate_, rate.kilobytes_per_second) != rate.kilobytes_per_second)
+        rate_age_ = 0;
+    if (rate_age_++ < rate_news_seconds)
+        session_.tell_local(rate);
+}
+
+bool host_end_t::is_line_stuck() const {
+    return !session_.has_room(screen_channel);
+}
+
+bool host_end_t::on_notice(const peer::notice_t& notice) {
+    if (session_.state() != running)
+        return true;
+    if (notice.kind == notice_kind_t::switch_sides)
+        become_viewer();
+    else if (notice.kind == notice_kind_t::go_on && std::exchange(waits_for_viewer_, false))
+        introduce();
+    return true;
+}
+
+bool host_end_t::on_notice(const local::notice_t& notice) {
+    if (notice.kind == notice_kind_t::switch_back)
+        asked_back_.emplace(asked_back_ms);
+    return false;
+}
+
+// Switching sides
+
+void host_end_t::take_over(const peer::request_t& request) {
+    session_.set_state(waiting);
+    welcome(request);
+    profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
+    if (session_.granted()) // it was the host before
+        profile.profile = *session_.granted();
+    else
+        profile = profile_choice_default(process_.settings());
+    admit({.way = connection_trace_kind::user_switch, .profile = std::move(profile)});
+}
+
+void host_end_t::become_viewer() {
+    const auto screen = active_login_session();
+    if (!can_switch_sides(peer::announced_version_record(process_.settings())) ||
+        (screen && screen->is_login_screen)) // nobody is there to see anything
+        return log_write_l5(log_, "the sides can't be switched");
+    if (!screen || !session_.local()) // its backend has just died
+        return session_.end(tramix_ipc_error);
+    session_.drop_local(tramix_switched_sides);
+    auto viewer = std::make_unique<viewer_end_t>(session_, true);
+    viewer->open_window(*screen, asked_back_ && asked_back_->left() > 0);
+    session_.become(std::move(viewer));
+}
+
+} // namespace app

@@ -1,0 +1,86 @@
+#include "session/host_features.h"
+
+#include "desktop/login_manager.h"
+#include "desktop/screen_lock.h"
+#include "feature/shared_desktop.h"
+
+namespace app {
+
+namespace {
+
+class block_input_t final : public session_feature_t {
+public:
+    explicit block_input_t(input_blocker_t& blocker)
+        : session_feature_t({permission_id_t::block_input}), blocker_(blocker) {}
+    void set_active(bool on) override { on ? blocker_.block() : blocker_.release(); }
+
+private:
+    input_blocker_t& blocker_;
+};
+
+// The viewer works here unseen: the monitors are dark, and nobody else touches the keyboard.
+class privacy_t final : public session_feature_t {
+public:
+    explicit privacy_t(feature_session_t& session)
+        : session_feature_t({permission_id_t::privacy_feature}), session_(session) {}
+
+    void set_active(bool on) override {
+        shared_desktop_t& desktop = *session_.process().desktop;
+        if (!on) {
+            if (std::exchange(has_begun_, false)) {
+                desktop.dark_screen.end(this);
+                desktop.blocker.release();
+            }
+            return;
+        }
+        const auto fail = [&session = session_] { session.fail(permission_id_t::privacy_feature); };
+        has_begun_ = desktop.dark_screen.begin(this, fail);
+        if (has_begun_)
+            desktop.blocker.block();
+        else
+            fail();
+    }
+
+private:
+    feature_session_t& session_;
+    bool has_begun_ = false;
+};
+
+// Nobody finds the desktop open when the viewer has gone.
+class lock_t final : public session_feature_t {
+public:
+    explicit lock_t(bus_thread_t& bus) : session_feature_t({permission_id_t::lock_desk}), bus_(bus) {}
+
+    void set_active(bool on) override { is_wanted_ = on; }
+    void on_stage(stage_t stage, result_t reason) override {
+        // The user goes on working at this screen, or it isn't his any more.
+        if (stage == stage_t::ended && is_wanted_ && reason != tramix_switched_sides &&
+            reason != tramix_console_disconnected)
+            lock_screen(bus_, [](bool) {});
+    }
+
+private:
+    bus_thread_t& bus_;
+    bool is_wanted_ = false;
+};
+
+} // namespace
+
+feature_list_t basic_host_features() {
+    using made_t = std::unique_ptr<session_feature_t>;
+    return {
+        [](feature_session_t& session) -> made_t {
+            input_blocker_t& blocker = session.process().desktop->blocker;
+            return blocker.available() ? std::make_unique<block_input_t>(blocker) : nullptr;
+        },
+        [](feature_session_t& session) -> made_t {
+            const bool can = session.process().desktop->dark_screen.available();
+            return can ? std::make_unique<privacy_t>(session) : nullptr;
+        },
+        [](feature_session_t& session) -> made_t {
+            return has_login_manager() ? std::make_unique<lock_t>(session.process().desktop->bus) : nullptr;
+        },
+    };
+}
+
+} // namespace app

@@ -1,0 +1,145 @@
+#include "session/service_restart.h"
+
+#include "actor/run_on.h"
+#include "base/crypto/secrets.h"
+#include "base/system/clocks.h"
+#include "desktop/login_manager.h"
+#include "session/records.h"
+#include "session/restart_tokens.h"
+
+namespace app {
+
+namespace {
+
+using step_t = peer::restart_step_t;
+
+constexpr uint32_t report_ms = 60000; // of the restart
+
+// Passes the questions of the window here on, and the answers back.
+class viewer_restart_t final : public service_feature_t {
+public:
+    explicit viewer_restart_t(service_line_t& line) : line_(line) {}
+    std::vector<service_route_t> routes() override {
+        return {from_local(this, &viewer_restart_t::on_question),
+                from_peer(this, &viewer_restart_t::on_answer)};
+    }
+
+private:
+    void on_question(const local::restart_t& question) {
+        if (question.step != step_t::give_token && question.step != step_t::restart &&
+            question.step != step_t::force_restart && question.step != step_t::forget_token)
+            return;
+        peer::restart_t passed;
+        passed.step = question.step;
+        line_.tell_peer(passed);
+    }
+    void on_answer(const peer::restart_t& answer) {
+        if (answer.step == step_t::token) {
+            local::keep_token_t token;
+            token.kind = peer::login_kind_t::restart;
+            token.token = answer.token;
+            line_.tell_local(token);
+        } else if (answer.step == step_t::restarts || answer.step == step_t::not_allowed ||
+                   answer.step == step_t::failed) {
+            line_.tell_local(local::restart_t(answer.step));
+        }
+    }
+
+    service_line_t& line_;
+};
+
+class host_restart_t final : public service_feature_t {
+public:
+    explicit host_restart_t(service_line_t& line)
+        : service_feature_t(has_login_manager() ? std::vector{permission_id_t::restart}
+                                                : std::vector<permission_id_t>()),
+          line_(line) {}
+    std::vector<service_route_t> routes() override { return {from_peer(this, &host_restart_t::on_request)}; }
+
+private:
+    FIBER_MSG(report_msg_t, (bool, will_restart));
+
+    void on_request(const peer::restart_t& request);
+    void on_report(bool will_restart);
+    bool handle(const fiber::msg_t& message) override {
+        const auto* const report = msg_cast<report_msg_t>(message);
+        if (report)
+            on_report(report->will_restart);
+        return report != nullptr;
+    }
+    void finish() override;
+
+    void tell(step_t step, const blob_t& token = {}) {
+        peer::restart_t restart;
+        restart.step = step;
+        restart.token = token;
+        line_.tell_peer(restart);
+    }
+
+    service_line_t& line_;
+    blob_t token_;
+    bool is_restarting_ = false; // this computer, perhaps: the report hasn't come
+};
+
+void host_restart_t::on_request(const peer::restart_t& request) {
+    if (request.step == step_t::forget_token) {
+        token_.reset();
+        return;
+    }
+    if (!line_.permission_state(permission_id_t::restart).is_allowed())
+        return tell(step_t::not_allowed);
+    if (request.step == step_t::give_token) {
+        token_ = random_blob(32);
+        return tell(step_t::token, token_);
+    }
+    if ((request.step != step_t::restart && request.step != step_t::force_restart) || !token_.is_set())
+        return;
+
+    // From now on the token is good for something, and only if it outlives the restart.
+    service_process_t& process = line_.process();
+    const profile_choice_t profile = {.kind = profile_choice_t::kind_t::whole,
+                                      .profile = line_.granted().value_or(permission_profile_t())};
+    restart_token_store(process.settings(),
+                        line_.remote().fingerprint,
+                        {std::exchange(token_, {}), profile},
+                        wall_clock_us());
+    bool is_saved = false;
+    fiber::fiber_run_on(process.disk(), [&] { is_saved = process.settings().save(layer_id_t::service); });
+    if (!is_saved)
+        return on_report(false);
+    is_restarting_ = true;
+    process.restart_computer(
+        [fiber = line_.fiber()](bool will_restart) { fiber->post(make_ref<report_msg_t>(will_restart)); });
+}
+
+void host_restart_t::on_report(bool will_restart) {
+    is_restarting_ = false;
+    if (will_restart) {
+        tell(step_t::restarts);
+        return line_.end(tramix_restarting);
+    }
+    restart_token_remove(line_.process().settings(), line_.remote().fingerprint);
+    tell(step_t::failed);
+}
+
+// Who has hung up can't come back with the token of a restart that never was.
+void host_restart_t::finish() {
+    if (!is_restarting_)
+        return;
+    const auto report = fiber::fiber_wait_for<report_msg_t>(report_ms);
+    const auto* const restart = report.as<report_msg_t>();
+    if (restart ? !restart->will_restart : report.timed_out)
+        restart_token_remove(line_.process().settings(), line_.remote().fingerprint);
+}
+
+} // namespace
+
+service_feature_list_t basic_service_features() {
+    return {[](service_line_t& line) -> std::unique_ptr<service_feature_t> {
+        if (line.side() == session_side_t::viewer)
+            return std::make_unique<viewer_restart_t>(line);
+        return std::make_unique<host_restart_t>(line);
+    }};
+}
+
+} // namespace app

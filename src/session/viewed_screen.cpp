@@ -1,0 +1,248 @@
+#include "session/viewed_screen.h"
+
+#include <algorithm>
+
+#include "base/system/clocks.h"
+#include "base/system/platform.h"
+
+namespace app {
+
+using peer::capability_t;
+
+namespace {
+
+// Pictures that can be exact take too much memory for small computers.
+constexpr uint64_t ram_for_lossless = 3ull << 30;
+
+} // namespace
+
+viewed_screen_t::viewed_screen_t(owner_t owner)
+    : owner_(std::move(owner)), ui_(session_.process().ui),
+      follower_(session_.process().settings, [this] { ui_.post([this] { follow_monitor(); }); }),
+      follow_timer_([this] { ui_.post([this] { follow_monitor(); }); }) {
+    ui_.open();
+}
+
+viewed_screen_t::~viewed_screen_t() {
+    ui_.close();
+}
+
+void viewed_screen_t::tell_window(callable_t<void(session_window_t&)> call) {
+    ui_.post([this, call = std::move(call)] { call(owner_.window); });
+}
+
+void viewed_screen_t::add_handlers(session_channel_t& peer) {
+    const auto to_receiver = [&]<class Record>(std::in_place_type_t<Record>) {
+        peer.add_handler(record_handler<Record>([this](const ref_ptr<Record>& record) {
+            if (receiver_)
+                receiver_->handle(record);
+        }));
+    };
+    to_receiver(std::in_place_type<peer::monitors_t>);
+    to_receiver(std::in_place_type<peer::format_t>);
+    to_receiver(std::in_place_type<peer::batch_t>);
+    to_receiver(std::in_place_type<peer::cursor_t>);
+    to_receiver(std::in_place_type<peer::stream_control_t>);
+    peer.add_handler(record_handler<peer::monitor_t>([this](const auto& record) {
+        {
+            const std::lock_guard guard(mutex_);
+            active_monitor_ = record->index;
+        }
+        ui_.post([this, monitor = record->index] {
+            follower_.set_active(monitor, monotonic_ms());
+            follow_monitor();
+        });
+        session_.update_windows();
+    }));
+    peer.add_handler(record_handler<peer::pointer_place_t>([this](const auto& record) {
+        tell_window([place = point_t{record->x, record->y}](session_window_t& window) {
+            window.set_pointer_place(place);
+        });
+    }));
+}
+
+void viewed_screen_t::renew() {
+    screen_receiver_listener_t& listener = *this;
+    receiver_ = std::make_unique<screen_receiver_t>(
+        &session_.process().pool,
+        listener,
+        session_.peer_program().capabilities.has(capability_t::encoder_reset));
+    const std::lock_guard guard(mutex_);
+    waits_for_picture_ = true;
+    pictures_.clear();
+    new_pictures_.clear();
+}
+
+// --- What the host shows
+
+void viewed_screen_t::on_monitors(const peer::monitors_t& monitors) {
+    tell_window([list = monitors.monitors](session_window_t& window) { window.show_monitors(list); });
+}
+
+void viewed_screen_t::on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
+    const std::lock_guard guard(mutex_);
+    pictures_[monitor] = picture;
+    if (!picture)
+        note_new_picture(monitor);
+}
+
+void viewed_screen_t::on_picture(uint8_t monitor) {
+    bool is_first = false;
+    {
+        const std::lock_guard guard(mutex_);
+        is_first = std::exchange(waits_for_picture_, false);
+        note_new_picture(monitor);
+    }
+    if (is_first)
+        owner_.on_picture();
+}
+
+// With the lock. A window that is slow is told once of what has changed meanwhile.
+void viewed_screen_t::note_new_picture(uint8_t monitor) {
+    if (new_pictures_.empty())
+        ui_.post([this] { show_new_pictures(); });
+    std::erase(new_pictures_, monitor);
+    new_pictures_.push_back(monitor);
+}
+
+void viewed_screen_t::show_new_pictures() {
+    std::vector<std::pair<uint8_t, ref_ptr<remote_picture_t>>> shown;
+    {
+        const std::lock_guard guard(mutex_);
+        for (const uint8_t monitor : std::exchange(new_pictures_, {}))
+            shown.emplace_back(monitor, pictures_[monitor]);
+    }
+    for (const auto& [monitor, picture] : shown) {
+        if (picture)
+            follower_.set_seen(monitor);
+        owner_.window.show_picture(monitor, picture);
+    }
+}
+
+void viewed_screen_t::on_paused(bool is_paused) {
+    log_write_l6(log_, "the host %s pictures", is_paused ? "pauses its" : "sends");
+}
+
+void viewed_screen_t::on_pointer(const ref_ptr<cursor_shape_t>& shape) {
+    tell_window([shape](session_window_t& window) { window.set_pointer_shape(shape); });
+}
+
+void viewed_screen_t::request_reset() {
+    session_.command(session_command_t::reset, 0);
+}
+
+// --- What the viewer wants
+
+void viewed_screen_t::begin() {
+    follower_.set_active(-1, monotonic_ms());          // until the host tells it
+    there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
+    quality_.reset();
+    session_.command(session_command_t::send_screen, 1);
+    request_refresh();
+}
+
+void viewed_screen_t::apply_settings() {
+    peer_settings_t& settings = owner_.settings;
+    settings.show_remote_cursor.follow_common();
+    settings.move_size_help.follow_common();
+    set_there(session_command_t::show_pointer, static_cast<int32_t>(settings.show_remote_cursor.get()));
+    set_there(session_command_t::move_size_help, settings.move_size_help.get());
+    apply_quality();
+    follow_monitor();
+}
+
+void viewed_screen_t::apply_quality() {
+    struct level_t {
+        int32_t level, vp8_quality;
+    };
+    constexpr level_t levels[] = {{9, 45}, {7, 20}, {4, 0}};
+    const uint32_t preset = owner_.settings.quality_preset.get();
+    const bool is_adaptive = adaptive_available() && owner_.settings.quality_adaptive.get();
+    const bool is_lossless = can_lossless() && owner_.settings.quality_lossless.get();
+    const std::array<uint32_t, 4> wanted = {preset, is_adaptive, is_lossless, can_lossless()};
+    if (quality_ == wanted)
+        return;
+    const bool is_first = !std::exchange(quality_, wanted);
+
+    const auto send_level = [this](const level_t& level) {
+        session_.command(session_command_t::level_at_once, level.level);
+        session_.command(session_command_t::vp8_quality, level.vp8_quality);
+    };
+    if (!is_adaptive)
+        session_.command(session_command_t::adaptive_quality, 0);
+    else if (is_first)
+        send_level(levels[1]); // from there it finds its way
+    if (can_lossless())
+        session_.command(session_command_t::lossless, is_lossless);
+    if (preset >= std::size(levels))
+        return;
+    if (is_adaptive)
+        session_.command(session_command_t::adaptive_quality, static_cast<int32_t>(preset + 1));
+    else
+        send_level(levels[preset]);
+}
+
+void viewed_screen_t::set_there(session_command_t command, int32_t argument) {
+    const auto [known, is_new] = there_.try_emplace(command, argument);
+    if (is_new || std::exchange(known->second, argument) != argument)
+        session_.command(command, argument);
+}
+
+void viewed_screen_t::follow_monitor() {
+    const uint64_t now = monotonic_ms();
+    const auto due = owner_.settings.follow_remote_focus.get() == 1 ? follower_.due_ms() : std::nullopt;
+    if (!due)
+        follow_timer_.stop();
+    else if (*due > now)
+        follow_timer_.start_once((*due - now) * 1000);
+    else
+        owner_.window.follow_monitor(follower_.follow(now));
+}
+
+void viewed_screen_t::select_monitor(uint8_t index) {
+    follower_.note_choice();
+    peer::monitor_choice_t choice;
+    choice.index = index;
+    session_.send(choice);
+}
+
+int32_t viewed_screen_t::active_monitor() const {
+    const std::lock_guard guard(mutex_);
+    return active_monitor_;
+}
+
+void viewed_screen_t::note_pointer() {
+    follower_.note_pointer(monotonic_ms());
+}
+
+void viewed_screen_t::set_dimensions(extent_t view) {
+    constexpr int most = 0x7fff;
+    session_.command(session_command_t::fit_mode,
+                     std::clamp(view.width, 0, most) << 16 | std::clamp(view.height, 0, most));
+}
+
+void viewed_screen_t::reset_resolution() {
+    session_.command(session_command_t::reset_mode, 0);
+}
+
+void viewed_screen_t::request_refresh() {
+    session_.command(session_command_t::tell_anew, 0);
+}
+
+bool viewed_screen_t::can_request_dimensions() const {
+    return session_.peer_program().capabilities.has(capability_t::request_vp_dimensions);
+}
+bool viewed_screen_t::can_reset_resolution() const {
+    return session_.peer_program().capabilities.has(capability_t::reset_vp_resolution);
+}
+bool viewed_screen_t::can_lossless() const {
+    const uint64_t ram = system_total_ram();
+    return session_.peer_program().capabilities.has(capability_t::lossless_codec) &&
+           (ram == 0 || ram >= ram_for_lossless);
+}
+bool viewed_screen_t::adaptive_available() const {
+    return session_.process().settings.read_bool("kl.features.quality_adaptive").value_or(false) &&
+           session_.peer_program().capabilities.has(capability_t::quality_adaptive);
+}
+
+} // namespace app

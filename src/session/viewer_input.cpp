@@ -1,0 +1,100 @@
+#include "session/viewer_input.h"
+
+namespace app {
+
+using peer::capability_t;
+
+namespace {
+
+enum keyboard_mode_t : uint32_t { when_they_differ, never, always }; // the keys travel as characters
+
+} // namespace
+
+viewer_input_t::viewer_input_t(feature_session_t& session, peer_settings_t& settings)
+    : session_(session), settings_(settings), ui_(session.process().ui),
+      input_([this](const peer::record_t& record) { session_.send(record); },
+             [this] { ui_.post([this] { input_.flush(); }); }) {
+    input_.set_dump(session.process().settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
+    ui_.open();
+    layout_.emplace(
+        session.process().x11, keyboard_layout_watch_t::keyboard_t::user, [this](uint32_t number) {
+            {
+                const std::lock_guard guard(mutex_);
+                own_layout_ = number;
+            }
+            apply_soon();
+        });
+}
+
+viewer_input_t::~viewer_input_t() {
+    layout_.reset();
+    ui_.close();
+}
+
+std::vector<record_handler_t> viewer_input_t::peer_handlers() {
+    return {record_handler<peer::keyboard_layout_t>([this](const auto& record) {
+                {
+                    const std::lock_guard guard(mutex_);
+                    remote_layout_ = record->is_known ? record->layout : 0;
+                }
+                apply_soon();
+            }),
+            record_handler<peer::input_trouble_t>([this](const auto& record) {
+                log_write_l5(log_, "the host's input has trouble %u", record->code);
+            })};
+}
+
+void viewer_input_t::set_active(bool on) {
+    is_running_ = on;
+    apply_soon();
+}
+
+void viewer_input_t::on_rights_changed() {
+    apply_soon();
+}
+
+void viewer_input_t::apply_soon() {
+    ui_.post({this, &viewer_input_t::apply_settings});
+}
+
+void viewer_input_t::apply_settings() {
+    const auto input = session_.permission_state(permission_id_t::input);
+    const bool is_by_place = settings_.keyboard_mode.get() == never;
+    input_.set_peer(session_.peer_program().capabilities,
+                    use_unicode_keys() ? characters_t::all
+                    : is_by_place      ? characters_t::none
+                                       : characters_t::accents);
+    input_.set_allowed(is_running_ && input.is_allowed() && input.is_enabled());
+}
+
+bool viewer_input_t::use_unicode_keys() const {
+    const auto can = session_.peer_program().capabilities;
+    const uint32_t mode = settings_.keyboard_mode.get();
+    if (!can.has(capability_t::keyboard2) || !can.has(capability_t::keyboard_unicode) || mode == never)
+        return false;
+    const std::lock_guard guard(mutex_);
+    const bool are_known = own_layout_ && remote_layout_;
+    return mode == always || (are_known && (own_layout_ != remote_layout_ || own_layout_ == 0u));
+}
+
+bool viewer_input_t::has_ctrl_alt_del() const {
+    return session_.peer_program().capabilities.has(capability_t::send_sas);
+}
+bool viewer_input_t::can_ctrl_alt_del() const {
+    const peer::feature_state_t state = session_.permission_state(permission_id_t::sas);
+    return has_ctrl_alt_del() && state.is_allowed() && state.is_supported() &&
+           session_.permission_state(permission_id_t::input).is_allowed();
+}
+void viewer_input_t::send_ctrl_alt_del() {
+    if (can_ctrl_alt_del())
+        input_.press_ctrl_alt_del();
+}
+
+bool viewer_input_t::has_android_keys() const {
+    return session_.peer_program().platform == peer::platform_android;
+}
+void viewer_input_t::send_special_key(uint16_t key, bool is_down) {
+    input_.press_extra_key(key, is_down);
+}
+
+} // namespace app

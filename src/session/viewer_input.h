@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+
+#include "feature/session_feature.h"
+#include "input/keyboard_layout.h"
+#include "session/peer_settings.h"
+#include "session/view_input.h"
+
+namespace app {
+
+// The viewer's keyboard and pointer on the other computer, as long as he may control it. What is down is let
+// go when he may no longer, and when the screen is gone.
+//
+// It belongs to the thread of the windows, but for what features do on their strand.
+class viewer_input_t final : public session_feature_t {
+public:
+    viewer_input_t(feature_session_t& session, peer_settings_t& settings);
+    ~viewer_input_t() override;
+
+    void send_key(const view_key_event_t& event) { input_.handle_key(event); }
+    void send_pointer(const view_pointer_event_t& event) { input_.handle_pointer(event); }
+    void send_text(const string_t& text) { input_.type(text); }
+    void release() { input_.release(); } // the view has lost the focus, or the screen
+    bool use_unicode_keys() const;       // what is typed there are characters: the keyboards differ
+    void apply_settings();
+
+    // What only hosts with another system offer, and announce.
+    bool has_ctrl_alt_del() const;
+    bool can_ctrl_alt_del() const; // he may send it now
+    void send_ctrl_alt_del();
+    bool has_android_keys() const;
+    void send_special_key(uint16_t key, bool is_down); // KC_ANDROID_BACK and so on
+
+private:
+    std::vector<record_handler_t> peer_handlers() override;
+    void set_active(bool on) override;
+    void on_rights_changed() override;
+    void apply_soon();
+
+    const log_source_t log_{"viewer's input"};
+    feature_session_t& session_;
+    peer_settings_t& settings_;
+    msg_port_t ui_;
+    std::atomic<bool> is_running_ = false;
+
+    mutable std::mutex mutex_;              // guards both
+    std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
+    std::optional<uint32_t> own_layout_;
+
+    view_input_t input_;
+    std::optional<keyboard_layout_watch_t> layout_; // the last: it calls at once
+};
+
+} // namespace app

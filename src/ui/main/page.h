@@ -1,0 +1,57 @@
+#pragma once
+
+#include "ui/application.h"
+#include "ui/toolkit/layout.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+
+// The pages of the main window. There is one of each at a time.
+enum class main_page_kind_t : uint32_t {
+    new_session = 0,
+    welcome = 3,
+    alias = 4,
+    settings = 5,
+    licences = 6,
+    address_book = 8,
+    recordings = 9,
+    session = 10,
+};
+
+// What a page wants of the main window that it stands in.
+class page_frame_t {
+public:
+    virtual application_t& application() = 0;
+    virtual window_t& window() = 0;
+
+    // Opens the page if it isn't there, and selects it. The section is for the page: see
+    // page_t::show_section().
+    virtual void show_page(main_page_kind_t kind, uint32_t section = 0) = 0;
+    virtual void
+    close_page(main_page_kind_t kind) = 0;          // deletes it, so it is the last thing that a handler does
+    virtual void call(const string_t& address) = 0; // in this window if it is free, else in a new one
+
+protected:
+    ~page_frame_t() = default;
+};
+
+// A page of the main window, with a tab of its own. A new one is a row of the table in pages.cpp.
+class page_t : public column_t {
+public:
+    page_t(const string_t& its_title, drawing_t its_drawing, const layout_t& layout = {})
+        : column_t(layout), title(its_title), drawing(its_drawing) {}
+    const string_t title;
+    const drawing_t drawing;
+
+    virtual void on_shown() { grab_focus(); }         // it has been selected
+    virtual void show_section(uint32_t /*number*/) {} // of those that it has
+    // The user wants to close it. A page that has to ask him first says false, and closes itself later.
+    virtual bool may_close() { return true; }
+    virtual widget_t* toolbar() { return nullptr; } // in the header, in place of the title
+};
+
+// The table of pages; null for one that this program hasn't got, or not in this installation.
+std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame);
+bool has_page(main_page_kind_t kind);
+
+} // namespace app

@@ -1,0 +1,32 @@
+#include "ui/session/parts.h"
+
+#include "ui/session/session_menus.h"
+#include "ui/session/session_status.h"
+
+namespace app {
+
+namespace {
+
+constexpr session_parts_t::piece_t status[] = {privacy_icon, line_icon};
+
+constexpr session_parts_t::piece_t tools[] = {
+    actions_button, keyboard_button, display_button, permissions_button};
+
+constexpr session_parts_t::items_t actions[] = {
+    elevation_item, switch_sides_item, ctrl_alt_del_item, screenshot_item, restart_item};
+constexpr session_parts_t::items_t keyboard[] = {keyboard_modes, android_keys};
+constexpr session_parts_t::items_t display[] = {view_modes, picture_qualities, pointer_choices};
+constexpr session_parts_t::items_t permissions[] = {input_permissions, key_choice};
+
+} // namespace
+
+const session_parts_t session_parts = {.status = status,
+                                       .tools = tools,
+                                       .panels = {},
+                                       .farewell = {},
+                                       .actions = actions,
+                                       .keyboard = keyboard,
+                                       .display = display,
+                                       .permissions = permissions};
+
+} // namespace app

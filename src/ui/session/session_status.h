@@ -1,0 +1,10 @@
+#pragma once
+
+#include "ui/session/session_view.h"
+
+namespace app {
+
+std::unique_ptr<session_piece_t> privacy_icon(session_view_t& view); // the other computer's monitors are dark
+std::unique_ptr<session_piece_t> line_icon(session_view_t& view);    // how both are connected
+
+} // namespace app

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "session/session.h"
+#include "ui/application.h"
+#include "ui/session_frame.h"
+#include "ui/toolkit/dialog.h"
+#include "ui/toolkit/menu.h"
+
+namespace app {
+
+class session_panel_t;
+
+// A session's page, for the parts that subjects add to it: see parts.h.
+class session_view_t {
+public:
+    virtual application_t& application() = 0;
+    virtual session_t& session() = 0;
+    virtual session_frame_t& frame() = 0;
+
+    virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0; // in place of all else
+    virtual bool has_dialog() = 0;                                  // which a menu doesn't replace
+    virtual void select_panel(const session_panel_t& panel) = 0;
+    virtual void on_menu(bool is_open) = 0; // over the screen, which has no use for the keyboard meanwhile
+
+    // The screen
+    virtual void toggle_full_screen() = 0;
+    virtual void adapt_resolution() = 0; // of the other one to the view
+    virtual void take_screenshot() = 0;
+    virtual bool has_picture() = 0;
+
+protected:
+    ~session_view_t() = default;
+};
+
+// A part in the header: a button, or a picture in the address field.
+class session_piece_t : public row_t {
+public:
+    using row_t::row_t;
+    virtual void refresh() {} // what the session or its features tell has changed
+};
+
+// A page of its own in place of the screen. Its tab stands behind those of the monitors.
+class session_panel_t : public column_t {
+public:
+    explicit session_panel_t(drawing_t its_drawing, const layout_t& layout = {})
+        : column_t(layout), drawing(its_drawing) {}
+    virtual void refresh() {}
+    virtual void on_shown() { grab_focus(); }
+
+    const drawing_t drawing; // of the tab
+};
+
+} // namespace app
