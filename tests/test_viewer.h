@@ -95,7 +95,7 @@ public:
         pictures_.clear();
     }
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& /*shape*/) override {}
-    void set_pointer_place(std::optional<point_t> /*in_picture*/) override {}
+    void set_pointer_place(std::optional<point_t> /*in_picture*/, bool /*is_idle*/) override {}
     void update_status() override {
         const std::lock_guard lock(mutex_);
         changed_.notify_all();

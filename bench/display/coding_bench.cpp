@@ -15,7 +15,8 @@
 //
 // Each program is recorded once, while it runs; then all code the same frames. The first frame doesn't count.
 // It takes some minutes, 2 GB of memory, and zenity, which the tests don't need. With SCENES=<folder> there
-// will be a screenshot of each.
+// will be a screenshot of each. With RECORDINGS=<folder> they are kept there, so that two versions of the
+// coder can be compared by the same frames.
 
 #include <benchmark/benchmark.h>
 #include <time.h>
@@ -27,10 +28,12 @@
 #include <cmath>
 #include <cstdio>
 #include <functional>
+#include <set>
 
 #include "base/bytes/compression.h"
 #include "base/system/platform.h"
 #include "base/test_desktop.h"
+#include "display/line_room.h"
 #include "display/screen_sender.h"
 #include "display/test_line.h"
 
@@ -107,6 +110,53 @@ recording_t record(test_desktop_t& desktop, uint32_t frames,
 bool is_same(const frame_t& a, const frame_t& b) {
     return a.picture.row(0) == b.picture.row(0);
 }
+
+// Reads or writes what has been recorded: each frame as its difference from the one before.
+class recording_file_t {
+public:
+    recording_file_t(const std::string& path, const char* mode) : file_(gzopen(path.c_str(), mode)) {}
+    ~recording_file_t() { gzclose(file_); }
+    recording_file_t(const recording_file_t&) = delete;
+    recording_file_t& operator=(const recording_file_t&) = delete;
+
+    void write(const recording_t& recording) {
+        std::vector<uint8_t> row(row_bytes);
+        for (size_t i = 0; i < recording.size(); ++i) {
+            const frame_t& frame = recording[i];
+            const uint32_t counts[] = {i == 0 || !is_same(frame, recording[i - 1]),
+                                       static_cast<uint32_t>(frame.damage.size())};
+            gzwrite(file_, counts, sizeof(counts));
+            gzwrite(file_, frame.damage.data(), static_cast<unsigned>(counts[1] * sizeof(rect_t)));
+            for (int32_t y = 0; counts[0] && y < size.height; ++y) {
+                std::memcpy(row.data(), frame.picture.row(y), row_bytes);
+                for (uint32_t x = 0; i > 0 && x < row_bytes; ++x)
+                    row[x] ^= recording[i - 1].picture.row(y)[x];
+                gzwrite(file_, row.data(), row_bytes);
+            }
+        }
+    }
+    recording_t read() {
+        recording_t recording;
+        for (uint32_t counts[2]; file_ && gzread(file_, counts, sizeof(counts)) == sizeof(counts);) {
+            frame_t frame;
+            frame.damage.resize(counts[1]);
+            gzread(file_, frame.damage.data(), static_cast<unsigned>(counts[1] * sizeof(rect_t)));
+            frame.picture = counts[0] ? surface_t(size, pixel_format_t::x8r8g8b8) : recording.back().picture;
+            for (int32_t y = 0; counts[0] && y < size.height; ++y) {
+                uint8_t* const row = frame.picture.row(y);
+                gzread(file_, row, row_bytes);
+                for (uint32_t x = 0; !recording.empty() && x < row_bytes; ++x)
+                    row[x] ^= recording.back().picture.row(y)[x];
+            }
+            recording.push_back(std::move(frame));
+        }
+        return recording;
+    }
+
+private:
+    static constexpr uint32_t row_bytes = size.width * 4;
+    const gzFile file_;
+};
 
 struct planes_t { // of a whole frame, as VP8 takes them
     static constexpr int32_t width = size.width;
@@ -346,54 +396,74 @@ std::string text(uint32_t lines, uint32_t seed = 1) { // that has no line twice
 }
 
 // A camera that moves over a landscape, with the grain of a real one.
-void write_video(const test_desktop_t& desktop, uint32_t frames) {
-    constexpr int32_t width = 640;
-    constexpr int32_t height = 360;
-    std::minstd_rand random;
-    std::vector<float> land(1024 * 1024);
-    for (int32_t cell = 256, strength = 64; cell >= 2; cell /= 2, strength = strength * 3 / 5) {
-        const int32_t cells = 1024 / cell;
-        std::vector<float> heights(static_cast<size_t>(cells * cells));
-        for (float& value : heights)
-            value = static_cast<float>(static_cast<int32_t>(random() % 2001) - 1000) / 1000;
-        for (int32_t y = 0; y < 1024; ++y) {
-            for (int32_t x = 0; x < 1024; ++x) {
-                const auto at = [&](int32_t cx, int32_t cy) {
-                    return heights[static_cast<size_t>(cy % cells * cells + cx % cells)];
-                };
-                const auto smooth = [cell](int32_t v) {
-                    const float part = static_cast<float>(v % cell) / static_cast<float>(cell);
-                    return part * part * (3 - 2 * part);
-                };
-                const int32_t cx = x / cell;
-                const int32_t cy = y / cell;
-                land[static_cast<size_t>(y * 1024 + x)] +=
-                    static_cast<float>(strength) *
-                    std::lerp(std::lerp(at(cx, cy), at(cx + 1, cy), smooth(x)),
-                              std::lerp(at(cx, cy + 1), at(cx + 1, cy + 1), smooth(x)),
-                              smooth(y));
+class film_t {
+public:
+    film_t() {
+        for (int32_t cell = 256, strength = 64; cell >= 2; cell /= 2, strength = strength * 3 / 5) {
+            const int32_t cells = side / cell;
+            std::vector<float> heights(static_cast<size_t>(cells * cells));
+            for (float& value : heights)
+                value = static_cast<float>(static_cast<int32_t>(random_() % 2001) - 1000) / 1000;
+            for (int32_t y = 0; y < side; ++y) {
+                for (int32_t x = 0; x < side; ++x) {
+                    const auto at = [&](int32_t cx, int32_t cy) {
+                        return heights[static_cast<size_t>(cy % cells * cells + cx % cells)];
+                    };
+                    const auto smooth = [cell](int32_t v) {
+                        const float part = static_cast<float>(v % cell) / static_cast<float>(cell);
+                        return part * part * (3 - 2 * part);
+                    };
+                    const int32_t cx = x / cell;
+                    const int32_t cy = y / cell;
+                    land_[static_cast<size_t>(y * side + x)] +=
+                        static_cast<float>(strength) *
+                        std::lerp(std::lerp(at(cx, cy), at(cx + 1, cy), smooth(x)),
+                                  std::lerp(at(cx, cy + 1), at(cx + 1, cy + 1), smooth(x)),
+                                  smooth(y));
+                }
             }
         }
     }
+
+    surface_t frame(extent_t extent, uint32_t number) {
+        surface_t picture(extent, pixel_format_t::x8r8g8b8);
+        const double time = number * 0.07;
+        const auto left = static_cast<int32_t>(200 + 150 * std::sin(time));
+        const auto top = static_cast<int32_t>(200 + 100 * std::cos(time * 0.7));
+        for (int32_t y = 0; y < extent.height; ++y) {
+            uint8_t* const row = picture.row(y);
+            for (int32_t x = 0; x < extent.width; ++x) {
+                const float value = land_[static_cast<size_t>((y + top) % side * side + (x + left) % side)];
+                const float grain = static_cast<float>(random_() % 5) - 2;
+                const float colors[3] = {100 - value * 0.5F, 120 + value * 0.8F, 130 + value};
+                for (int32_t c = 0; c < 3; ++c)
+                    row[4 * x + c] = static_cast<uint8_t>(std::clamp(colors[c] + grain, 0.0F, 255.0F));
+            }
+        }
+        return picture;
+    }
+
+private:
+    static constexpr int32_t side = 1024;
+    std::minstd_rand random_;
+    std::vector<float> land_ = std::vector<float>(size_t{side} * side);
+};
+
+void write_video(const test_desktop_t& desktop, uint32_t frames) {
+    constexpr extent_t extent = {640, 360};
+    film_t film;
     for (uint32_t i = 0; i < frames; ++i) {
         char name[32];
         std::snprintf(name, sizeof(name), "video-%03u.ppm", i);
         std::FILE* const file = std::fopen(desktop.path(name).c_str(), "w");
-        std::fprintf(file, "P6 %i %i 255\n", width, height);
-        const double time = i * 0.07;
-        const auto left = static_cast<int32_t>(200 + 150 * std::sin(time));
-        const auto top = static_cast<int32_t>(200 + 100 * std::cos(time * 0.7));
-        std::vector<uint8_t> row(3 * width);
-        for (int32_t y = 0; y < height; ++y) {
-            for (int32_t x = 0; x < width; ++x) {
-                const float value = land[static_cast<size_t>((y + top) % 1024 * 1024 + (x + left) % 1024)];
-                const float grain = static_cast<float>(random() % 5) - 2;
-                const float colors[3] = {130 + value, 120 + value * 0.8F, 100 - value * 0.5F};
-                for (size_t c = 0; c < 3; ++c)
-                    row[3 * static_cast<size_t>(x) + c] =
-                        static_cast<uint8_t>(std::clamp(colors[c] + grain, 0.0F, 255.0F));
+        std::fprintf(file, "P6 %i %i 255\n", extent.width, extent.height);
+        const surface_t picture = film.frame(extent, i);
+        for (int32_t y = 0; y < extent.height; ++y) {
+            for (int32_t x = 0; x < extent.width; ++x) {
+                const uint8_t* const pixel = picture.pixel(x, y);
+                const uint8_t colors[] = {pixel[2], pixel[1], pixel[0]};
+                std::fwrite(colors, 1, sizeof(colors), file);
             }
-            std::fwrite(row.data(), 1, row.size(), file);
         }
         std::fclose(file);
     }
@@ -542,85 +612,35 @@ const scene_t scenes[] = {
      3},
 };
 
-// The video over 2 Mbit/s, while somebody types beside it. The line is full while more than 20 ms of bytes
-// wait. A letter's time is that from its capture until it is handed to the line.
-void run_thin_line(benchmark::State& state, const recording_t& recording) {
-    constexpr double bytes_per_ms = 250;
-    constexpr double full = 20 * bytes_per_ms;
-    constexpr uint64_t capture_ms = 16;
-    constexpr uint64_t letter_every_ms = 130;
-    constexpr uint64_t measured_from_ms = 3000;
+recording_t play(const scene_t& scene) {
+    test_desktop_t desktop(size);
+    desktop.start_window_manager();
+    desktop.run({"xsetroot", "-solid", "#406080"});
+    programs_t programs;
+    scene.open(desktop, programs);
+    std::this_thread::sleep_for(std::chrono::seconds(2)); // until all is drawn
+    recording_t recording = record(desktop, scene.frames, scene.act);
+    if (const char* const folder = std::getenv("SCENES"))
+        desktop.save_screenshot(std::string(folder) + "/" + scene.name + ".png");
+    return recording;
+}
 
-    frame_producer_t producer("line");
-    const auto consumer = producer.create_consumer();
-    picture_coder_t coder;
-    change_rate_map_t rates(size, 0);
-    surface_t last;
-    std::mt19937 random(1);
-    std::vector<rect_t> letters;
-    std::vector<double> waits;
-    std::vector<uint64_t> waiting;
-    uint32_t frames = 0;
-    double queued = 0;
-    for (uint64_t now = 0; now < recording.size() * frame_ms; ++now) {
-        queued = std::max(queued - bytes_per_ms, 0.0);
-        if (now % capture_ms == 0) {
-            surface_t frame = copy_of(recording[now / frame_ms].picture);
-            if (now / letter_every_ms > letters.size()) {
-                const auto column = static_cast<int32_t>(letters.size() % 40);
-                letters.emplace_back(point_t{200 + 9 * column, 1000}, extent_t{8, 12});
-                waiting.push_back(now);
-            }
-            for (size_t i = 0; i < letters.size(); ++i) {
-                std::mt19937 shape(static_cast<uint32_t>(i));
-                draw_noise(frame, letters[i], shape);
-            }
-            rates.count(changed_blocks(last, frame), now);
-            last = frame;
-            producer.submit(frame);
-        }
-        rates.end_period(now);
-        if (queued > full)
-            continue;
-        const bool is_new = consumer->fetch();
-        if (!is_new && now % 50 != 0)
-            continue;
-        coder.begin(consumer->frame(), coding_settings_t());
-        const block_map_t nothing(size);
-        const auto batches = coder.code({consumer->frame(),
-                                         is_new ? consumer->changed() : nothing,
-                                         is_new ? consumer->moved() : nothing,
-                                         consumer->displacement(),
-                                         rates},
-                                        10000 + now);
-        for (const auto& batch : batches)
-            queued += batch->luma.size() + batch->chroma.size() + batch->vp8.size() + 40;
-        if (now >= measured_from_ms) {
-            frames += !batches.empty();
-            for (const uint64_t since : waiting)
-                waits.push_back(static_cast<double>(now - since));
-        }
-        waiting.clear();
+recording_t recording_of(const scene_t& scene) {
+    const char* const folder = std::getenv("RECORDINGS");
+    const std::string path = folder ? std::string(folder) + "/" + scene.name + ".gz" : std::string();
+    recording_t recording;
+    if (folder)
+        recording = recording_file_t(path, "rb").read();
+    if (recording.empty()) {
+        recording = play(scene);
+        if (folder)
+            recording_file_t(path, "wb1").write(recording);
     }
-    std::sort(waits.begin(), waits.end());
-    const double seconds = static_cast<double>(recording.size() * frame_ms - measured_from_ms) / 1000;
-    state.counters["thin_frames_a_second"] = frames / seconds;
-    state.counters["thin_letter_ms_95%"] = waits.empty() ? -1 : waits[waits.size() * 95 / 100];
+    return recording;
 }
 
 void run_scene(benchmark::State& state, const scene_t& scene) {
-    recording_t recording;
-    {
-        test_desktop_t desktop(size);
-        desktop.start_window_manager();
-        desktop.run({"xsetroot", "-solid", "#406080"});
-        programs_t programs;
-        scene.open(desktop, programs);
-        std::this_thread::sleep_for(std::chrono::seconds(2)); // until all is drawn
-        recording = record(desktop, scene.frames, scene.act);
-        if (const char* const folder = std::getenv("SCENES"))
-            desktop.save_screenshot(std::string(folder) + "/" + scene.name + ".png");
-    }
+    const recording_t recording = recording_of(scene);
     uint32_t changes = 0;
     for (size_t i = scene.first; i < recording.size(); ++i)
         changes += !is_same(recording[i], recording[i - 1]);
@@ -646,10 +666,232 @@ void run_scene(benchmark::State& state, const scene_t& scene) {
         state.counters["of_VP8"] = ours.bytes / vp8.bytes;
         state.counters["of_VP8:limit"] = scene.of_vp8;
         state.counters["time_of_VP8"] = ours.seconds / vp8.seconds;
-        if (scene.first > 1)
-            run_thin_line(state, recording);
     }
 }
+
+// A line of so many bytes a millisecond, which is full from 20 ms of waiting bytes on, until half of them
+// have left.
+struct thin_line_t {
+    double bytes_per_ms;
+    double queued = 0;
+    bool is_full = false;
+
+    void pass_ms() {
+        queued = std::max(queued - bytes_per_ms, 0.0);
+        is_full = queued > (is_full ? 10 : 20) * bytes_per_ms;
+    }
+    double wait_ms() const { return queued / bytes_per_ms; }
+};
+
+// The coder behind a thin line, as a screen_sender_t has it.
+class thin_sender_t {
+public:
+    thin_sender_t(double bytes_per_ms, extent_t extent)
+        : line{bytes_per_ms}, consumer_(producer_.create_consumer()), rates_(extent, 0) {}
+
+    void show(const surface_t& frame, uint64_t now) {
+        rates_.count(changed_blocks(last_, frame), now);
+        last_ = frame;
+        producer_.submit(frame);
+    }
+    // Passes a millisecond. True when a frame has been sent.
+    bool pass_ms(uint64_t now) {
+        line.pass_ms();
+        room_.set_full(line.is_full, now);
+        rates_.end_period(now);
+        if (line.is_full || now < next_ms_)
+            return false;
+        const bool is_new = consumer_->fetch();
+        if (!is_new && !coder_.pause_ms())
+            return false;
+        coding_settings_t settings;
+        settings.gets_sharp = true;
+        coder_.begin(consumer_->frame(), settings);
+        const block_map_t nothing(consumer_->frame().size());
+        const auto batches = coder_.code({.frame = consumer_->frame(),
+                                          .changed = is_new ? consumer_->changed() : nothing,
+                                          .moved = is_new ? consumer_->moved() : nothing,
+                                          .displacement = consumer_->displacement(),
+                                          .rates = rates_,
+                                          .room = room_.bytes()},
+                                         10000 + now);
+        uint32_t sent = 0;
+        for (const auto& batch : batches)
+            sent += batch->luma.size() + batch->chroma.size() + batch->vp8.size() +
+                    static_cast<uint32_t>(batch->tiles.size()) * 5 + 40;
+        room_.add_sent(sent, !coder_.has_more(), now);
+        line.queued += sent;
+        bytes += sent;
+        for (const auto& batch : batches) {
+            for (const peer::tile_t& tile : batch->tiles)
+                seen_.emplace(tile.column, tile.row);
+            tiles_sent_ += static_cast<double>(batch->tiles.size());
+        }
+        const auto tiles = static_cast<double>(rates_.columns() * rates_.rows());
+        if (pictures == 0 && static_cast<double>(seen_.size()) == tiles) {
+            first_picture_ms = static_cast<double>(now) + line.wait_ms();
+            tiles_sent_ = 0;
+        }
+        pictures = first_picture_ms > 0 ? 1 + tiles_sent_ / tiles : 0;
+        next_ms_ = now + coder_.pause_ms();
+        return !batches.empty();
+    }
+
+    bool is_exact() const { return coder_.pause_ms() == 0; } // what is shown, to the last grey
+
+    thin_line_t line;
+    double bytes = 0;
+    double pictures = 0; // as many tiles as they have
+    double first_picture_ms = 0;
+
+private:
+    std::set<std::pair<uint16_t, uint16_t>> seen_; // the tiles that have come
+    double tiles_sent_ = 0;
+
+    frame_producer_t producer_{"line"};
+    const std::unique_ptr<frame_consumer_t> consumer_;
+    picture_coder_t coder_;
+    change_rate_map_t rates_;
+    surface_t last_;
+    line_room_t room_;
+    uint64_t next_ms_ = 0;
+};
+
+// A video that starts over 2 Mbit/s, while somebody types beside it. A letter's time is that from its capture
+// until its frame has left the line.
+void type_beside_a_video(benchmark::State& state) {
+    const recording_t recording =
+        recording_of(*std::ranges::find(scenes, std::string_view("a_video_in_a_window"), &scene_t::name));
+    constexpr uint64_t capture_ms = 16;
+    constexpr uint64_t letter_every_ms = 130;
+    constexpr uint64_t start_ms = 3000;
+
+    for (auto _ : state) {
+        thin_sender_t sender(250, size);
+        std::vector<rect_t> letters;
+        std::vector<double> waits;
+        std::vector<uint64_t> waiting;
+        uint32_t frames = 0;
+        double bytes_before = 0;
+        for (uint64_t now = 0; now < start_ms + recording.size() * frame_ms; ++now) {
+            if (now == start_ms)
+                bytes_before = sender.bytes;
+            if (now % capture_ms == 0) {
+                const uint64_t played_ms = std::max(now, start_ms) - start_ms;
+                const surface_t frame = copy_of(recording[played_ms / frame_ms].picture);
+                if (now / letter_every_ms > letters.size()) {
+                    const auto column = static_cast<int32_t>(letters.size() % 40);
+                    letters.emplace_back(point_t{200 + 9 * column, 1000}, extent_t{8, 12});
+                    waiting.push_back(now);
+                }
+                for (size_t i = 0; i < letters.size(); ++i) {
+                    std::mt19937 shape(static_cast<uint32_t>(i));
+                    surface_t target = frame;
+                    draw_noise(target, letters[i], shape);
+                }
+                sender.show(frame, now);
+            }
+            if (!sender.pass_ms(now))
+                continue;
+            if (now >= start_ms) {
+                ++frames;
+                for (const uint64_t since : waiting)
+                    waits.push_back(static_cast<double>(now - since) + sender.line.wait_ms());
+            }
+            waiting.clear();
+        }
+        std::sort(waits.begin(), waits.end());
+        const double seconds = static_cast<double>(recording.size() * frame_ms) / 1000;
+        state.counters["thin_frames_a_second"] = frames / seconds;
+        state.counters["thin_KB"] = (sender.bytes - bytes_before) / 1000;
+        state.counters["thin_letter_ms_95%"] = waits.empty() ? -1 : waits[waits.size() * 95 / 100];
+        state.counters["thin_letter_ms_most"] = waits.empty() ? -1 : waits.back();
+    }
+}
+BENCHMARK(type_beside_a_video)->Iterations(1);
+
+// "Preserve details": each pixel of a small video as it is, with all processors.
+void code_a_video_exactly(benchmark::State& state) {
+    const recording_t recording =
+        recording_of(*std::ranges::find(scenes, std::string_view("a_video_in_a_window"), &scene_t::name));
+    worker_pool_t pool;
+    pool.start();
+    for (auto _ : state) {
+        frame_producer_t producer("exact");
+        const auto consumer = producer.create_consumer();
+        picture_coder_t coder(&pool);
+        coding_settings_t settings;
+        settings.mode = pixel_mode_t(9, subsampling_t::yuv444);
+        const change_rate_map_t rates(size, 0);
+        double seconds = 0;
+        double bytes = 0;
+        uint32_t frames = 0;
+        for (size_t i = 0; i < recording.size(); ++i) {
+            producer.submit(recording[i].picture);
+            if (!consumer->fetch())
+                continue;
+            const auto before = std::chrono::steady_clock::now();
+            coder.begin(consumer->frame(), settings);
+            const auto batches = coder.code({.frame = consumer->frame(),
+                                             .changed = consumer->changed(),
+                                             .moved = consumer->moved(),
+                                             .displacement = consumer->displacement(),
+                                             .rates = rates},
+                                            10000 + i * frame_ms);
+            if (i == 0)
+                continue;
+            seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - before).count();
+            ++frames;
+            for (const auto& batch : batches)
+                bytes += batch->luma.size() + batch->chroma.size();
+        }
+        state.counters["frames_a_second"] = frames / seconds;
+        state.counters["KB_a_frame"] = bytes / frames / 1000;
+    }
+    pool.stop();
+}
+BENCHMARK(code_a_video_exactly)->Iterations(1);
+
+// When a screen full of text is as sharp as here, from the moment when it is opened.
+void show_a_page(benchmark::State& state) {
+    const recording_t recording =
+        recording_of(*std::ranges::find(scenes, std::string_view("scrolling_a_page"), &scene_t::name));
+    for (auto _ : state) {
+        thin_sender_t sender(static_cast<double>(state.range(0)) / 8, size);
+        uint64_t now = 0;
+        sender.show(recording[0].picture, now);
+        do
+            sender.pass_ms(++now);
+        while (!sender.is_exact() && now < 60'000);
+        state.counters["exact_after_ms"] = static_cast<double>(now) + sender.line.wait_ms();
+        state.counters["KB"] = sender.bytes / 1000;
+    }
+}
+BENCHMARK(show_a_page)->ArgName("kbit")->Arg(500)->Arg(2000)->Arg(20'000)->Iterations(1);
+
+// A film that fills a 4K screen, over 500 kbit/s: when each part of the picture has come, and how often it
+// does from then on.
+void show_4k_film(benchmark::State& state) {
+    constexpr extent_t extent = {3840, 2160};
+    constexpr uint64_t film_frame_ms = 40;
+    constexpr uint64_t end_ms = 15'000;
+    film_t film;
+    std::vector<surface_t> frames;
+    for (uint32_t i = 0; i < 50; ++i)
+        frames.push_back(film.frame(extent, i));
+    for (auto _ : state) {
+        thin_sender_t sender(62.5, extent);
+        for (uint64_t now = 0; now < end_ms; ++now) {
+            if (now % film_frame_ms == 0)
+                sender.show(frames[now / film_frame_ms % frames.size()], now);
+            sender.pass_ms(now);
+        }
+        state.counters["first_picture_s"] = sender.first_picture_ms / 1000;
+        state.counters["pictures_a_second"] =
+            (sender.pictures - 1) / (static_cast<double>(end_ms) - sender.first_picture_ms) * 1000;
+    }
+}
+BENCHMARK(show_4k_film)->Iterations(1);
 
 // From the capture of a typed letter until its record leaves, through the threads of a real sender.
 void send_letter(benchmark::State& state) {

@@ -1,12 +1,15 @@
-// A full-HD picture of which a line of text or everything has changed: the processor time until its
-// window shows it, ours and the X server's, beside that of plain GL calls, which upload the same pixels and
-// draw the same quad in a plain X window.
+// A 4K picture of which a line of text or everything has changed: the processor time until its window shows
+// it, ours and the X server's. Beside it stand plain cairo, which paints the same pixels on a plain X window,
+// and plain GL calls, which upload them and draw the same quad. GL is left out where the X server has none.
 
 #include <benchmark/benchmark.h>
+#include <gdk/gdk.h>
 
+#include <chrono>
 #include <cstring>
 #include <ctime>
 #include <functional>
+#include <thread>
 
 #include "base/test_desktop.h"
 #include "display/view_port.h"
@@ -14,6 +17,7 @@
 #include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/window.h"
 
+#include <cairo-xlib.h> // Xlib's macros come after all else
 #include <epoxy/gl.h>
 #include <epoxy/glx.h>
 
@@ -21,7 +25,7 @@ namespace {
 
 using namespace app;
 
-constexpr extent_t size = {1920, 1080};
+constexpr extent_t size = {3840, 2160};
 constexpr rect_t text_line(300, 402, 900, 418);
 constexpr rect_t whole_screen(size);
 
@@ -67,9 +71,19 @@ void measure(benchmark::State& state, const std::function<void()>& prepare,
     }
 }
 
-void draw_view(benchmark::State& state, const rect_t& changing) {
+bool has_gl() {
+    Display* const display = XOpenDisplay(windows().desktop.display().c_str());
+    int unused = 0;
+    const bool has_glx = glXQueryExtension(display, &unused, &unused);
+    XCloseDisplay(display);
+    return has_glx;
+}
+
+void draw_view(benchmark::State& state, gl_area_t::drawn_by_t by, const rect_t& changing) {
     gtk_thread_t& thread = windows().thread;
-    gl_area_t area;
+    if (by == gl_area_t::drawn_by_t::gl && !has_gl())
+        return state.SkipWithError("no GLX");
+    gl_area_t area(by);
     view_port_t view(area);
     window_t window({.title = "view", .size = size, .has_border = false}, area);
     bool is_drawn = false;
@@ -88,16 +102,61 @@ void draw_view(benchmark::State& state, const rect_t& changing) {
                 drawn.row(static_cast<uint32_t>(y))[x] = 255;
         picture->show(drawn);
         thread.show_changes();
+        std::this_thread::sleep_for(std::chrono::milliseconds(17)); // as the area leaves between two pictures
         is_drawn = false;
     };
     measure(state, prepare, [&] {
-        area.redraw(); // at once: a session would leave 16 ms between two pictures
+        area.request_draw();
         while (!is_drawn)
             thread.show_changes();
+        gdk_flush(); // until the X server has done it, too
     });
 }
 
+void call_cairo(benchmark::State& state, const rect_t& changing) {
+    Display* const display = XOpenDisplay(windows().desktop.display().c_str());
+    XSetWindowAttributes attributes = {};
+    attributes.override_redirect = True;
+    const Window window = XCreateWindow(display,
+                                        DefaultRootWindow(display),
+                                        0,
+                                        0,
+                                        size.width,
+                                        size.height,
+                                        0,
+                                        CopyFromParent,
+                                        InputOutput,
+                                        CopyFromParent,
+                                        CWOverrideRedirect,
+                                        &attributes);
+    XMapWindow(display, window);
+    cairo_surface_t* const target = cairo_xlib_surface_create(
+        display, window, DefaultVisual(display, DefaultScreen(display)), size.width, size.height);
+    cairo_t* const cairo = cairo_create(target);
+    surface_t picture(size, pixel_format_t::x8r8g8b8);
+    paint(picture, whole_screen);
+    cairo_surface_t* const source = cairo_image_surface_create_for_data(
+        picture.row(0), CAIRO_FORMAT_RGB24, size.width, size.height, picture.stride());
+    cairo_set_source_surface(cairo, source, 0, 0);
+    measure(
+        state,
+        [&] { paint(picture, changing); },
+        [&] {
+            cairo_surface_mark_dirty(source);
+            cairo_rectangle(cairo, changing.left, changing.top, changing.width(), changing.height());
+            cairo_fill(cairo);
+            cairo_surface_flush(target);
+            XSync(display, False);
+        });
+    cairo_destroy(cairo);
+    cairo_surface_destroy(source);
+    cairo_surface_destroy(target);
+    XCloseDisplay(display);
+}
+
 void call_gl(benchmark::State& state, const rect_t& changing) {
+    if (!has_gl())
+        return state.SkipWithError("no GLX");
     Display* const display = XOpenDisplay(windows().desktop.display().c_str());
     int wanted[] = {GLX_RGBA, GLX_DOUBLEBUFFER, GLX_RED_SIZE, 8, GLX_GREEN_SIZE, 8, GLX_BLUE_SIZE, 8, None};
     XVisualInfo* const visual = glXChooseVisual(display, 0, wanted);
@@ -160,9 +219,16 @@ void call_gl(benchmark::State& state, const rect_t& changing) {
     XCloseDisplay(display);
 }
 
-BENCHMARK_CAPTURE(draw_view, text, text_line)->Name("changed_line/ours")->Iterations(60)->UseManualTime();
-BENCHMARK_CAPTURE(call_gl, text, text_line)->Name("changed_line/plain")->Iterations(60)->UseManualTime();
-BENCHMARK_CAPTURE(draw_view, all, whole_screen)->Name("changed_screen/ours")->Iterations(60)->UseManualTime();
-BENCHMARK_CAPTURE(call_gl, all, whole_screen)->Name("changed_screen/plain")->Iterations(60)->UseManualTime();
+using by = gl_area_t::drawn_by_t;
+#define SHOW(function, name, ...)                                                                            \
+    BENCHMARK_CAPTURE(function, name, __VA_ARGS__)->Name(name)->Iterations(60)->UseManualTime()
+SHOW(draw_view, "changed_line/ours", by::cairo, text_line);
+SHOW(call_cairo, "changed_line/plain", text_line);
+SHOW(draw_view, "changed_screen/ours", by::cairo, whole_screen);
+SHOW(call_cairo, "changed_screen/plain", whole_screen);
+SHOW(draw_view, "changed_line_with_gl/ours", by::gl, text_line);
+SHOW(call_gl, "changed_line_with_gl/plain", text_line);
+SHOW(draw_view, "changed_screen_with_gl/ours", by::gl, whole_screen);
+SHOW(call_gl, "changed_screen_with_gl/plain", whole_screen);
 
 } // namespace

@@ -26,7 +26,7 @@ struct visit_t : sender_t {
 
 } // namespace
 
-bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call) {
+bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call, bool* is_to_end) {
     fiber_t& self = calling_fiber();
     bool has_run = false;
     std::exception_ptr error;
@@ -55,8 +55,11 @@ bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call) {
 
         // Told to end, the fiber drops a call that hasn't begun. A wait with a deadline isn't told again.
         while (!*is_back && !self.scheduler().is_closing()) {
-            if (!fiber_wait_for<call_over_msg_t>(visit, UINT32_MAX).message)
-                thread.cancel(&visit);
+            if (fiber_wait_for<call_over_msg_t>(visit, UINT32_MAX).message)
+                continue;
+            thread.cancel(&visit);
+            if (is_to_end)
+                *is_to_end = true;
         }
         self.take_notices(visit);
     }

@@ -14,7 +14,8 @@ namespace fiber {
 //
 // Returns true when the call has run, and raises what it raised. False when it never will: the thread isn't
 // running, or the fiber was told to end before the call's turn came. Either way the call is over, so it may
-// use the caller's locals. That is why a fiber can't end before a call that is already running.
-bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call);
+// use the caller's locals. That is why a fiber can't end before a call that is already running. Who waits
+// with a deadline afterwards asks whether it is to end: such a wait isn't told again.
+bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call, bool* is_to_end = nullptr);
 
 } // namespace fiber

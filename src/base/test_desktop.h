@@ -123,10 +123,12 @@ class test_desktop_t {
 public:
     enum class server_t {
         plain,    // one screen, whose size stays
+        no_gl,    // the same, without GLX
         monitors, // RandR has 16 monitors, of which the first is connected
-        devices,  // the same, with a "mouse" and a "keyboard", whose sockets have these names in path()
+        devices,  // the same, with "mouse", "keyboard" and "touchscreen", whose sockets are in path()
     };
-    explicit test_desktop_t(extent_t size = {1280, 800}, server_t server = server_t::plain);
+    // The depth is that of a plain server: 16, 24 or 30 bits a pixel.
+    explicit test_desktop_t(extent_t size = {1280, 800}, server_t server = server_t::plain, int depth = 24);
     ~test_desktop_t();
     test_desktop_t(const test_desktop_t&) = delete;
     test_desktop_t& operator=(const test_desktop_t&) = delete;
@@ -195,21 +197,25 @@ private:
     std::optional<child_process_t> window_manager_;
 };
 
-inline test_desktop_t::test_desktop_t(extent_t size, server_t server) {
+inline test_desktop_t::test_desktop_t(extent_t size, server_t server, int depth) {
     chmod(folder_.path().c_str(), 0777);
     const std::string width = std::to_string(size.width);
     const std::string height = std::to_string(size.height);
     std::vector<std::string> arguments;
-    if (server == server_t::plain) {
-        arguments = {"Xvfb", "-screen", "0", width + "x" + height + "x24"};
+    if (server == server_t::plain || server == server_t::no_gl) {
+        arguments = {"Xvfb", "-screen", "0", width + "x" + height + "x" + std::to_string(depth)};
+        if (server == server_t::no_gl)
+            arguments.insert(arguments.end(), {"-extension", "GLX"});
     } else {
         std::string devices;
         if (server == server_t::devices) {
             std::string layout = "Section \"ServerLayout\"\nIdentifier \"layout\"\nScreen \"screen\"\n";
-            for (const std::string name : {"mouse", "keyboard"}) {
+            for (const auto& [name, type] : {std::pair<std::string, std::string>("mouse", "Pointer"),
+                                             {"keyboard", "Keyboard"},
+                                             {"touchscreen", "Touch"}}) {
                 devices += "Section \"InputDevice\"\nIdentifier \"" + name + "\"\nDriver \"inputtest\"\n" +
-                           "Option \"DeviceType\" \"" + (name == "mouse" ? "Pointer" : "Keyboard") +
-                           "\"\nOption \"SocketPath\" \"" + path(name.c_str()) + "\"\nEndSection\n";
+                           "Option \"DeviceType\" \"" + type + "\"\nOption \"SocketPath\" \"" +
+                           path(name.c_str()) + "\"\nEndSection\n";
                 layout += "InputDevice \"" + name + "\"\n";
             }
             devices += layout + "EndSection\n";

@@ -44,6 +44,9 @@ private:
     std::vector<uint8_t> marks_;
 };
 
+// The marked blocks as few rectangles: many small uploads take several times as long as one.
+std::vector<rect_t> marked_rects(block_map_t blocks);
+
 // The blocks of `next` with other pixels than `previous`, or all of them where that has another size or
 // format. Looks only at those marked in `damage`, where that is given. A picture has 4 bytes a pixel.
 block_map_t changed_blocks(const surface_t& previous, const surface_t& next,

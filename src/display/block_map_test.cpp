@@ -118,5 +118,32 @@ TEST(moved_blocks, are_the_marked_ones_whose_pixels_stood_elsewhere) {
     EXPECT_FALSE(moved_blocks(marked, previous, next, {0, 4000}).is_marked());
 }
 
+TEST(block_map, finds_few_rectangles_for_marked_blocks) {
+    block_map_t all({1000, 500});
+    all.fill();
+    EXPECT_EQ(marked_rects(all), std::vector{rect_t(0, 0, 1000, 500)});
+
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        const extent_t size = {static_cast<int32_t>(1 + random() % 200),
+                               static_cast<int32_t>(1 + random() % 200)};
+        block_map_t blocks(size);
+        for (uint32_t y = 0; y < blocks.rows(); ++y)
+            for (uint32_t x = 0; x < blocks.columns(); ++x)
+                blocks.row(y)[x] = random() % 3 ? 255 : 0;
+        const std::vector<rect_t> rects = marked_rects(blocks);
+        for (int32_t y = 0; y < size.height; ++y) {
+            for (int32_t x = 0; x < size.width; ++x) { // each pixel once, or not at all
+                const auto count = std::ranges::count_if(rects, [&](const rect_t& rect) {
+                    return rect.contains_point({x, y});
+                });
+                ASSERT_EQ(count, blocks.row(y / block_size)[x / block_size] ? 1 : 0);
+            }
+        }
+        for (const rect_t& rect : rects)
+            ASSERT_TRUE(rect_t(size).contains_rect(rect));
+    }
+}
+
 } // namespace
 } // namespace app

@@ -34,7 +34,8 @@ namespace app {
 namespace {
 
 constexpr size_t most_shapes = 64;
-constexpr int32_t largest_side = 1024; // what a peer may have memory made for
+constexpr int64_t most_shape_bytes = most_shapes * 256 * 256 * 4; // of a viewer: larger ones are rare
+constexpr int32_t largest_side = 1024;                            // what a peer may have memory made for
 
 const log_source_t& log() {
     static const log_source_t source("pointer");
@@ -141,6 +142,11 @@ ref_ptr<cursor_shape_t> cursor_receiver_cache_t::unpack(const peer::cursor_t& re
     if (known != shapes_.end())
         shapes_.erase(known);
     shapes_.push_front(shape);
+    int64_t bytes = 0;
+    const auto last = std::find_if(shapes_.begin(), shapes_.end(), [&](const auto& other) {
+        return (bytes += int64_t{other->image.stride()} * other->image.height()) > most_shape_bytes;
+    });
+    shapes_.erase(last, shapes_.end());
     if (shapes_.size() > most_shapes)
         shapes_.pop_back();
     return shape;

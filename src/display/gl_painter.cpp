@@ -2,7 +2,10 @@
 
 #include <epoxy/gl.h>
 
+#include "base/errors/exception.h"
 #include "base/errors/log.h"
+#include "base/text/format.h"
+#include "display/block_map.h"
 
 namespace app {
 
@@ -41,14 +44,46 @@ void gl_painter_t::fill(const rect_t& area, color_t top, color_t bottom) {
     glEnd();
 }
 
-gl_texture_t::gl_texture_t(const ref_ptr<gl_painter_t>& painter, extent_t size)
-    : painter_(painter), size_(size) {
+// A picture in a GL context.
+class gl_painter_t::texture_t final : public painting_t {
+public:
+    texture_t(gl_painter_t& painter, extent_t size);
+    texture_t(gl_painter_t& painter, const ref_ptr<remote_picture_t>& picture)
+        : texture_t(painter, picture->size()) {
+        picture_ = picture;
+        picture_->read_anew();
+    }
+    texture_t(gl_painter_t& painter, const surface_t& image) : texture_t(painter, image.size()) {
+        const rect_t whole(size_);
+        upload(image, {&whole, 1});
+    }
+    ~texture_t() override { static_cast<gl_painter_t&>(*painter_).unused_.push_back(number_); }
+
+    void draw(const rect_t& place) override;
+
+private:
+    void upload(const surface_t& from, std::span<const rect_t> parts);
+
+    ref_ptr<remote_picture_t> picture_; // none for an image, which doesn't change
+    uint32_t number_ = 0;
+    extent_t size_;
+    bool has_smaller_ones_ = false; // for places less than half as large
+};
+
+std::unique_ptr<painting_t> gl_painter_t::keep(const ref_ptr<remote_picture_t>& picture) {
+    return std::make_unique<texture_t>(*this, picture);
+}
+
+std::unique_ptr<painting_t> gl_painter_t::keep(const surface_t& image) {
+    return std::make_unique<texture_t>(*this, image);
+}
+
+gl_painter_t::texture_t::texture_t(gl_painter_t& painter, extent_t size) : painting_t(painter), size_(size) {
     GLint largest = 0;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &largest);
-    if (size.width > largest || size.height > largest) {
-        log_write_l4(log, "Could not create back texture.");
-        return;
-    }
+    if (size.width > largest || size.height > largest) // on old graphics cards
+        throw construct_exception_t(
+            log, string_format("a texture of %i x %i is too large for GL", size.width, size.height));
     glGenTextures(1, &number_);
     glBindTexture(GL_TEXTURE_2D, number_);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
@@ -56,23 +91,9 @@ gl_texture_t::gl_texture_t(const ref_ptr<gl_painter_t>& painter, extent_t size)
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, size.width, size.height, 0, GL_BGRA, GL_UNSIGNED_BYTE, nullptr);
 }
 
-gl_texture_t& gl_texture_t::operator=(gl_texture_t&& other) noexcept {
-    std::swap(painter_, other.painter_);
-    std::swap(number_, other.number_);
-    std::swap(size_, other.size_);
-    std::swap(has_smaller_ones_, other.has_smaller_ones_);
-    return *this;
-}
-
-gl_texture_t::~gl_texture_t() {
-    if (painter_)
-        painter_->unused_.push_back(number_);
-}
-
-void gl_texture_t::upload(const surface_t& from, std::span<const rect_t> parts) {
-    if (!number_)
+void gl_painter_t::texture_t::upload(const surface_t& from, std::span<const rect_t> parts) {
+    if (parts.empty())
         return;
-    glBindTexture(GL_TEXTURE_2D, number_);
     glPixelStorei(GL_UNPACK_ROW_LENGTH, from.stride() / 4);
     for (const rect_t& part : parts) {
         glTexSubImage2D(GL_TEXTURE_2D,
@@ -89,10 +110,12 @@ void gl_texture_t::upload(const surface_t& from, std::span<const rect_t> parts) 
     has_smaller_ones_ = false;
 }
 
-void gl_texture_t::draw(const rect_t& place, alpha_t alpha) {
-    if (!number_)
-        return;
+void gl_painter_t::texture_t::draw(const rect_t& place) {
     glBindTexture(GL_TEXTURE_2D, number_);
+    if (picture_)
+        picture_->read([this](const surface_t& picture, const block_map_t& changed) {
+            upload(picture, marked_rects(changed));
+        });
     GLint filter = GL_LINEAR;
     if (place.extent() == size_) {
         filter = GL_NEAREST;
@@ -110,7 +133,7 @@ void gl_texture_t::draw(const rect_t& place, alpha_t alpha) {
 
     glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_REPLACE);
     glEnable(GL_TEXTURE_2D);
-    if (alpha == alpha_t::multiplied) {
+    if (!picture_) {
         glEnable(GL_BLEND);
         glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
     }

@@ -35,7 +35,8 @@ void link_quality_tuner_t::set_mode(int32_t mode, uint64_t now_ms) {
         return;
     }
     kind_ = static_cast<uint32_t>(mode - 1);
-    is_applied_ = false; // the viewer may have set another quality meanwhile, also with the same wish
+    is_applied_ = false;
+    guessed_ = {}; // the viewer may have set another quality meanwhile, also with the same wish
     apply_if_due(now_ms);
 }
 
@@ -47,6 +48,7 @@ void link_quality_tuner_t::set_route(bool is_direct, bool is_local, uint64_t now
     route_since_ms_ = now_ms;
     rate_ = 0;
     is_applied_ = false;
+    guessed_ = {};
     apply_if_due(now_ms);
 }
 
@@ -63,14 +65,18 @@ void link_quality_tuner_t::apply_if_due(uint64_t now_ms) {
     if (!kind_ || !route_since_ms_ || is_applied_)
         return;
     const bool is_settled = is_direct_ || now_ms >= *route_since_ms_ + relay_settles_ms;
-    if (!is_local_ && (rate_ <= 0 || !is_settled))
+    const bool is_measured = rate_ > 0 && is_settled;
+    if (!is_measured && (!is_local_ || guessed_))
         return;
-    const double rate = is_local_ ? bands.front().lowest_rate : rate_;
+    const double rate = is_measured ? rate_ : bands.front().lowest_rate;
     const auto band = std::find_if(
         bands.begin(), bands.end(), [&](const band_t& each) { return rate >= each.lowest_rate; });
     const quality_preset_t& preset = band->presets[*kind_];
+    is_applied_ = is_measured;
+    if (guessed_ == preset)
+        return;
     log_write_l6(log_, "%u bytes/ms: level %u", static_cast<uint32_t>(rate), preset.level);
-    is_applied_ = true;
+    guessed_ = preset;
     apply_(preset);
 }
 

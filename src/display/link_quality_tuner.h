@@ -19,7 +19,8 @@ struct quality_preset_t {
 };
 
 // Chooses the quality that a line can carry: once for each route between the computers, and whenever the
-// viewer asks for it. For any thread.
+// viewer asks for it. A local network is taken for a fast one until it has been measured, since there may be
+// a VPN or a weak radio in it. For any thread.
 class link_quality_tuner_t {
 public:
     explicit link_quality_tuner_t(callable_t<void(const quality_preset_t&)> apply); // posts, and never waits
@@ -41,8 +42,9 @@ private:
     std::optional<uint64_t> route_since_ms_;
     bool is_direct_ = false;
     bool is_local_ = false;
-    double rate_ = 0; // 0 while it isn't known
-    bool is_applied_ = false;
+    double rate_ = 0;                         // 0 while it isn't known
+    bool is_applied_ = false;                 // for this rate
+    std::optional<quality_preset_t> guessed_; // for a local network, before there was one
 };
 
 } // namespace app

@@ -18,11 +18,17 @@ TEST(link_quality_tuner, chooses_once_for_a_route_and_for_each_wish) {
     tuner.set_route(true, true, 1000);
     expect({}); // it is off
     tuner.set_mode(1, 1000);
-    expect({{9, 45, 32}}); // a local network needs no measuring
-    tuner.measure(10, 2000);
+    expect({{9, 45, 32}}); // a local network is fast
+    tuner.measure(2000, 2000);
     expect({});
     tuner.set_mode(1, 2500); // he begins anew, from a quality that he has set himself
     expect({{9, 45, 32}});
+    tuner.set_route(true, true, 2600);
+    expect({{9, 45, 32}});
+    tuner.measure(60, 2700); // unless it isn't
+    expect({{5, 5, 8}});
+    tuner.measure(70, 2800);
+    expect({});
 
     tuner.set_route(true, false, 3000);
     expect({});

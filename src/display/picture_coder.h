@@ -18,6 +18,7 @@ namespace app {
 struct coding_settings_t {
     pixel_mode_t mode;         // of what stands still
     uint32_t vp8_quality = 15; // of what changes as often as a video does: 0 to 63
+    bool gets_sharp = false;   // whatever the mode, once it has stood still and the line has room
     int compression_level = 6; // zlib's
     bool uses_vp8 = true;      // never at 4:4:4
     bool uses_moves = true;
@@ -34,6 +35,8 @@ public:
         const block_map_t& moved;   // those that stood elsewhere then: see frame_consumer_t
         point_t displacement;
         const change_rate_map_t& rates;
+        // What the line takes soon, in bytes: of more, a part is left for the next frames. See line_room_t.
+        uint32_t room = UINT32_MAX;
     };
     using batches_t = std::vector<ref_ptr<peer::batch_t>>;
 
@@ -54,9 +57,12 @@ public:
     // of the frames. The sender fills in number and monitor.
     batches_t code(const news_t& news, uint64_t now_ms);
 
-    // Whether something is left to be sent though nothing changes: what was a video gets sharp when it has
-    // stood still for a moment. Then code() the same frame again soon, without changes.
+    // Whether something is left to be sent though nothing changes: what had no room, or was a video and gets
+    // sharp when it has stood still for a moment.
     bool has_more() const;
+    // In how many milliseconds to code() the same frame again then, without changes; 0 when nothing is left,
+    // not even to be sharpened.
+    uint32_t pause_ms() const;
 
     // Frees what only a video needs, once there has been none for a while. Returns in how many milliseconds
     // to call it again, also when nothing changes; 0 when there is nothing to free.

@@ -159,6 +159,55 @@ TEST(picture_coding, frees_what_a_video_has_needed) {
     }
 }
 
+TEST(picture_coding, gets_text_exact_that_stands_still) {
+    test_line_t line;
+    line.settings.gets_sharp = true;
+    desk_t desk({800, 600});
+    line.show(copy_of(desk.picture));
+    EXPECT_GT(wrong_pixels(line.seen(), desk.picture), 0u);
+    const auto stand_still = [&] {
+        for (int times = 0; times < 40; ++times)
+            line.show(copy_of(desk.picture), 50);
+    };
+    const uint64_t bytes_before = line.bytes;
+    stand_still();
+    EXPECT_EQ(wrong_pixels(line.seen(), desk.picture), 0u);
+    EXPECT_LT(line.bytes, 2.1 * static_cast<double>(bytes_before));
+    EXPECT_EQ(line.coder.pause_ms(), 0u);
+
+    const uint64_t bytes = line.bytes;
+    desk.write({160, 96}, 1);
+    line.show(copy_of(desk.picture));
+    EXPECT_EQ(wrong_pixels(line.seen(), desk.picture), 0u) << "a letter is as exact as what it stands in";
+    EXPECT_LT(line.bytes, bytes + 200);
+}
+
+// A film that has just begun takes a thin line for itself. Letters go first.
+TEST(picture_coding, sends_a_letter_at_once_beside_a_film) {
+    test_line_t line;
+    desk_t desk({800, 600});
+    line.show(copy_of(desk.picture));
+    line.room = 8000;
+    uint64_t most_bytes = 0;
+    for (int i = 0; i < 60; ++i) {
+        draw_noise(desk.picture, {0, 0, 640, 448}, desk.random);
+        const rect_t letter({i % 40 * 8, 500}, {8, 11});
+        desk.write(letter.top_left(), 1);
+        const uint64_t bytes = line.bytes;
+        line.show(copy_of(desk.picture));
+        most_bytes = std::max(most_bytes, line.bytes - bytes);
+        surface_t wanted(letter.extent(), desk.picture.format());
+        surface_t seen(letter.extent(), desk.picture.format());
+        wanted.copy_rect(desk.picture, letter, {});
+        seen.copy_rect(line.seen(), letter, {});
+        ASSERT_LT(mean_error(wanted, seen), 10) << "letter " << i;
+    }
+    EXPECT_LT(most_bytes, 4 * line.room); // noise takes more than films
+    EXPECT_TRUE(line.rest());
+    EXPECT_LE(mean_error(line.seen(), desk.picture),
+              mean_error(shown_afresh(desk.picture, line.settings), desk.picture) * 1.01);
+}
+
 // Whatever has happened, a screen at rest is as a fresh start would show it.
 TEST(picture_coding, is_right_after_any_life) {
     for (uint32_t seed = 0; seed < 12; ++seed) {
@@ -173,6 +222,7 @@ TEST(picture_coding, is_right_after_any_life) {
                                 is_444 ? subsampling_t::yuv444 : subsampling_t::yuv420);
         };
         line.settings.mode = mode(7);
+        line.settings.gets_sharp = seed % 3 == 0;
         desk_t desk({200 + below(150), 130 + below(100)});
         const auto anywhere = [&] {
             return rect_t({below(desk.picture.width()), below(desk.picture.height())},
@@ -214,16 +264,18 @@ TEST(picture_coding, is_right_after_any_life) {
             default:
                 desk.write({below(desk.picture.width()), below(desk.picture.height())}, 1 + below(30));
             }
+            line.room = below(2) ? UINT32_MAX : static_cast<uint32_t>(1000 + below(20'000));
             line.show(copy_of(desk.picture), below(4) ? 33 : 20'000);
         }
         EXPECT_TRUE(line.rest());
         const surface_t fresh = shown_afresh(desk.picture, line.settings);
-        if (is_444)
+        if (is_444 && !line.settings.gets_sharp)
             EXPECT_EQ(wrong_pixels(line.seen(), fresh), 0u) << "life " << seed;
         else // colours that have moved by an odd number of pixels were averaged with other neighbours
             EXPECT_LE(mean_error(line.seen(), desk.picture), mean_error(fresh, desk.picture) * 1.05 + 0.01)
                 << "life " << seed;
 
+        line.settings.gets_sharp = false;
         const uint64_t bytes = line.bytes;
         line.show(copy_of(desk.picture));
         EXPECT_TRUE(line.rest());

@@ -22,6 +22,10 @@ struct samples_t {
     uint8_t bits = 0;
     std::vector<uint8_t> bytes;
 };
+constexpr uint64_t memory_of_samples(uint64_t bytes) { // with what else each of them takes
+    return bytes + 128;
+}
+constexpr uint64_t vp8_decoder_memory = 160'000; // as libvpx allocates for a tile
 using samples_ptr_t = std::shared_ptr<const samples_t>;
 
 class known_samples_t { // by number
@@ -30,13 +34,20 @@ public:
     void set(uint16_t id, samples_ptr_t samples) {
         if (id >= samples_.size())
             samples_.resize(id + size_t{1});
+        if (samples_[id])
+            memory_ -= memory_of_samples(samples_[id]->bytes.size());
+        memory_ += memory_of_samples(samples->bytes.size());
         samples_[id] = std::move(samples);
     }
-    bool is_empty() const { return samples_.empty(); }
-    void clear() { samples_.clear(); }
+    uint64_t memory() const { return memory_; }
+    void clear() {
+        samples_.clear();
+        memory_ = 0;
+    }
 
 private:
     std::vector<samples_ptr_t> samples_;
+    uint64_t memory_ = 0;
 };
 
 struct new_samples_t {
@@ -84,8 +95,9 @@ struct streams_t {
 };
 
 struct tile_memory_t {
-    uint16_t luma_id = spare_id;
-    uint16_t chroma_id = spare_id;
+    bool is_known = false; // else VP8 has drawn it, or nothing yet
+    uint16_t luma_id = 0;
+    uint16_t chroma_id = 0;
 };
 
 } // namespace
@@ -103,12 +115,19 @@ struct picture_decoder_t::state_t {
     known_samples_t chroma;
     std::vector<tile_memory_t> tiles;
     std::vector<std::unique_ptr<vp8_tile_decoder_t>> vp8;
+    uint64_t vp8_count = 0;
+    uint64_t most_vp8 = 0;
+    uint64_t room = UINT64_MAX;
     std::array<std::unique_ptr<streams_t>, max_batches> streams;
 
     struct job_t {
         const peer::batch_t* batch;
         std::vector<new_samples_t> luma;
         std::vector<new_samples_t> chroma;
+        // Our own coder gives spare_id to all samples that nobody needs again. The last ones hold: converting
+        // the others would take most of the time when a page is scrolled.
+        const peer::tile_t* last_spare_luma = nullptr;
+        const peer::tile_t* last_spare_chroma = nullptr;
     };
     struct target_t {
         const surface_t& previous;
@@ -130,24 +149,55 @@ picture_decoder_t::~picture_decoder_t() {
 }
 
 void picture_decoder_t::reset() {
-    const bool has_known = !state_->luma.is_empty();
+    forget_samples();
+    restart(state_->size, state_->room);
+}
+
+void picture_decoder_t::forget_samples() {
+    const bool has_known = state_->luma.memory() > 0;
     state_->luma.clear();
     state_->chroma.clear();
-    restart(state_->size);
     if (has_known) // up to 440 MB, in small pieces
         return_freed_memory();
 }
 
-void picture_decoder_t::restart(extent_t size) {
+void picture_decoder_t::restart(extent_t size, uint64_t room) {
     state_t& state = *state_;
     state.size = size;
+    state.room = room;
     state.columns = static_cast<uint32_t>(size.width + tile_size - 1) / tile_size;
     state.rows = static_cast<uint32_t>(size.height + tile_size - 1) / tile_size;
     state.tiles.assign(size_t{state.columns} * state.rows, {});
     state.vp8.clear();
     state.vp8.resize(state.tiles.size());
+    state.vp8_count = 0;
+    const uint64_t samples = state.tiles.size() * (memory_of_samples(luma_shape.size()) +
+                                                   memory_of_samples(chroma_size(subsampling_t::yuv420)));
+    state.most_vp8 = (room - std::min(room, samples)) / vp8_decoder_memory;
     for (auto& pair : state.streams)
         pair = nullptr;
+}
+
+uint64_t picture_decoder_t::memory_with(std::span<const ref_ptr<peer::batch_t>> batches) const {
+    const state_t& state = *state_;
+    // Samples of another kind make it forget everything first.
+    const bool is_reset = !batches.empty() && batches.front()->mode.subsampling() != state.subsampling;
+    uint64_t samples = is_reset ? 0 : state.luma.memory() + state.chroma.memory();
+    uint64_t streams = is_reset ? 0 : state.vp8_count;
+    for (const auto& batch : batches) {
+        for (const peer::tile_t& tile : batch->tiles) {
+            const size_t place = size_t{tile.row} * state.columns + tile.column;
+            if (tile.flags & peer::tile_t::is_vp8) {
+                streams += is_reset || place >= state.vp8.size() || !state.vp8[place];
+                continue;
+            }
+            if (!(tile.flags & peer::tile_t::luma_is_known))
+                samples += memory_of_samples(luma_shape.size());
+            if (!(tile.flags & peer::tile_t::chroma_is_known))
+                samples += memory_of_samples(chroma_size(batch->mode.subsampling()));
+        }
+    }
+    return samples + std::min(streams, state.most_vp8) * vp8_decoder_memory;
 }
 
 // Whether the batches belong together, and all that they speak of lies in the picture. After this they can be
@@ -191,6 +241,15 @@ bool picture_decoder_t::decode(std::span<const ref_ptr<peer::batch_t>> batches, 
     for (size_t i = 0; i < jobs.size(); ++i) {
         jobs[i].batch = batches[i].get();
         for (const peer::tile_t& tile : batches[i]->tiles) {
+            if (!(tile.flags & peer::tile_t::luma_is_known) && tile.luma_id == spare_id)
+                jobs[i].last_spare_luma = &tile;
+            if (!(tile.flags & peer::tile_t::chroma_is_known) && tile.chroma_id == spare_id)
+                jobs[i].last_spare_chroma = &tile;
+            auto& vp8 = state.vp8[size_t{tile.row} * state.columns + tile.column];
+            if (tile.flags & peer::tile_t::is_vp8 && !vp8 && state.vp8_count < state.most_vp8) {
+                vp8 = std::make_unique<vp8_tile_decoder_t>();
+                ++state.vp8_count;
+            }
             const uint16_t blocks = tile.moved | tile.changed;
             for (uint32_t block = 0; block < 16; ++block) {
                 const uint32_t x = tile.column * 4u + block % 4;
@@ -241,8 +300,8 @@ bool picture_decoder_t::state_t::decode(job_t& job, target_t& target) {
                 is_right &= !vp8_frames.failed();
                 continue;
             }
-            if (!vp8[place])
-                vp8[place] = std::make_unique<vp8_tile_decoder_t>();
+            if (!vp8[place]) // there was no room for it
+                continue;
             if (vp8[place]->decode(frame, luma_samples.data(), chroma_samples.data()))
                 planes_to_pixels(luma_samples.data(),
                                  chroma_samples.data(),
@@ -284,7 +343,7 @@ bool picture_decoder_t::state_t::decode_tile(const peer::tile_t& tile, job_t& jo
             is_right &= samples != nullptr;
             return samples;
         }
-        const samples_ptr_t base = needs_base ? known.find(old_id) : nullptr;
+        const samples_ptr_t base = needs_base && memory.is_known ? known.find(old_id) : nullptr;
         is_right &= !needs_base || base;
         const auto samples = std::make_shared<samples_t>();
         samples->bits = bits;
@@ -320,7 +379,7 @@ bool picture_decoder_t::state_t::decode_tile(const peer::tile_t& tile, job_t& jo
                                         return from.chroma.read(shape, carried, planes) &&
                                                from.chroma.read(shape, carried, planes + shape.size());
                                     });
-    memory = {tile.luma_id, tile.chroma_id};
+    memory = {true, tile.luma_id, tile.chroma_id};
     if (!new_luma || !new_chroma)
         return false;
 
@@ -337,8 +396,11 @@ bool picture_decoder_t::state_t::decode_tile(const peer::tile_t& tile, job_t& jo
     planes_to_pixels(
         new_luma->bytes.data(), new_chroma->bytes.data(), mode, carried, target.next, tile.column, tile.row);
 
-    // Where blocks have moved, the picture tells the samples; unless nobody will refer to them.
-    if (tile.moved && tile.luma_id != spare_id && tile.chroma_id != spare_id) {
+    const bool keeps_luma = !luma_is_known && (tile.luma_id != spare_id || job.last_spare_luma == &tile);
+    const bool keeps_chroma =
+        !chroma_is_known && (tile.chroma_id != spare_id || job.last_spare_chroma == &tile);
+    // Where blocks have moved, the picture tells the samples.
+    if (tile.moved && (keeps_luma || keeps_chroma)) {
         const auto luma_samples = std::make_shared<samples_t>(*new_luma);
         const auto chroma_samples = std::make_shared<samples_t>(*new_chroma);
         pixels_to_planes(target.next,
@@ -350,9 +412,9 @@ bool picture_decoder_t::state_t::decode_tile(const peer::tile_t& tile, job_t& jo
         new_luma = luma_samples;
         new_chroma = chroma_samples;
     }
-    if (!luma_is_known && tile.luma_id != spare_id)
+    if (keeps_luma)
         job.luma.push_back({tile.luma_id, std::move(new_luma)});
-    if (!chroma_is_known && tile.chroma_id != spare_id)
+    if (keeps_chroma)
         job.chroma.push_back({tile.chroma_id, std::move(new_chroma)});
     return is_right;
 }

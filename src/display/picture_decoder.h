@@ -20,8 +20,15 @@ public:
     explicit picture_decoder_t(worker_pool_t* pool = nullptr); // whose workers help with larger frames
     ~picture_decoder_t();
 
-    void reset();                // forgets everything, as the coder does
-    void restart(extent_t size); // for a new format (peer::format_t); what is known stays
+    void reset(); // forgets everything, as the coder does
+    // For a new format (peer::format_t); what is known stays. With a frame of 4:2:0, it never takes more than
+    // `room`. A video may take most of that, as each of its tiles has a stream: on a very large picture, some
+    // tiles then stay as they were until the video has ended.
+    void restart(extent_t size, uint64_t room = UINT64_MAX);
+
+    // How many bytes it takes once it has decoded these batches, too.
+    uint64_t memory_with(std::span<const ref_ptr<peer::batch_t>> batches) const;
+    void forget_samples(); // for a coder that can't start anew: what it refers to isn't known any more
 
     // Draws all batches of a frame. `target` has the pixels of `previous`, the picture before; both have the
     // size of the last restart(). Marks the blocks that it draws in `drawn`.

@@ -18,11 +18,11 @@ class remote_picture_t : public ref_object_t {
 public:
     explicit remote_picture_t(extent_t size); // black; raises out_of_memory_exception_t
 
-    extent_t size() const { return surfaces_[0].size(); } // never changes: another size is another picture
+    extent_t size() const { return size_; } // never changes: another size is another picture
 
     // On any thread: has the last whole picture looked at, and the blocks that have changed since the last
-    // call; all of them in the first. False, and no call, when none has. The picture stays as it is until
-    // `look` returns; the next one may have to wait for that.
+    // call; all of them in the first. The picture stays as it is until `look` returns; the next one may have
+    // to wait for that. False, and no call, once it has been given up.
     bool read(const callable_t<void(const surface_t& picture, const block_map_t& changed)>& look);
     void read_anew(); // the next call gets all blocks again
 
@@ -31,8 +31,11 @@ public:
     surface_t& hidden(); // with the pixels of the one that is shown
     void show(const block_map_t& drawn);
     void discard(const block_map_t& drawn); // what was drawn in the hidden one shall not be seen
+    void rest();    // until the next hidden(): half of the memory isn't needed meanwhile
+    void give_up(); // frees the pixels, whoever still refers to the picture
 
 private:
+    const extent_t size_;
     surface_t surfaces_[2];
     block_map_t stale_; // where the hidden surface differs
 

@@ -15,6 +15,7 @@
 #include "base/errors/exception.h"
 #include "base/system/clocks.h"
 #include "base/threads/msg_loop.h"
+#include "display/screen_pixels.h"
 #include "display/shm_image.h"
 
 namespace app {
@@ -100,17 +101,17 @@ public:
     }
 
     // When this raises an exception, what is pending stays so.
-    void capture(xcb_connection_t* connection, xcb_window_t root, pixel_format_t format) {
+    void capture(xcb_connection_t* connection, xcb_window_t root, const screen_pixels_t& pixels) {
         if (!scratch_)
-            scratch_ = std::make_unique<shm_image_t>(connection, rect_.extent(), format);
-        buffer_t& buffer = free_buffer(connection, format);
+            scratch_ = std::make_unique<shm_image_t>(connection, rect_.extent(), pixels.stored_format());
+        buffer_t& buffer = free_buffer(connection, pixels.format());
         surface_t& surface = buffer.image.surface();
 
         // What else has changed in these parts comes along, and must be looked at, too.
         block_map_t fetched(rect_.extent());
         std::vector<std::pair<surface_t, point_t>> packed;
         for (const rect_t& part : parts_to_fetch(pending_)) {
-            if (part.width() == rect_.width())
+            if (part.width() == rect_.width() && !pixels.is_converted())
                 buffer.image.request(root, rect_.top_left(), part);
             else
                 packed.emplace_back(scratch_->request_packed(root, rect_.top_left(), part), part.top_left());
@@ -122,8 +123,12 @@ public:
         buffer.stale = fetched;
         buffer.image.wait();
         scratch_->wait();
-        for (const auto& [pixels, corner] : packed)
-            surface.copy_rect(pixels, rect_t(pixels.size()), corner);
+        for (const auto& [part, corner] : packed) {
+            if (pixels.is_converted())
+                pixels.convert(part, surface, corner);
+            else
+                surface.copy_rect(part, rect_t(part.size()), corner);
+        }
 
         const block_map_t& changed = producer.submit(surface, &fetched);
         buffer.stale.clear();
@@ -205,7 +210,7 @@ private:
         connection_;
     fd_waitable_t readable_; // has no descriptor during a pause
     xcb_window_t root_ = 0;
-    pixel_format_t format_ = pixel_format_t::undefined;
+    screen_pixels_t pixels_;
     bool has_damage_ = false; // the extension
     uint8_t damage_event_ = 0;
     xcb_damage_damage_t damage_ = 0;
@@ -222,25 +227,19 @@ private:
     uint64_t next_frame_ms_ = 0;
 };
 
-// The masks of the colours tell the format. There are others than these, but no desktop has them today.
-static pixel_format_t format_of(const xcb_setup_t* setup, const xcb_screen_t& screen) {
+static screen_pixels_t pixels_of(const xcb_setup_t* setup, const xcb_screen_t& screen) {
     const std::span formats(xcb_setup_pixmap_formats(setup), xcb_setup_pixmap_formats_length(setup));
     const auto found = std::ranges::find(formats, screen.root_depth, &xcb_format_t::depth);
-    if (found == formats.end() || found->bits_per_pixel != 32 ||
-        setup->image_byte_order != XCB_IMAGE_ORDER_LSB_FIRST)
-        return pixel_format_t::undefined;
+    if (found == formats.end() || setup->image_byte_order != XCB_IMAGE_ORDER_LSB_FIRST)
+        return {};
     for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem; xcb_depth_next(&depth)) {
         for (const xcb_visualtype_t& visual :
              std::span(xcb_depth_visuals(depth.data), xcb_depth_visuals_length(depth.data))) {
-            if (visual.visual_id != screen.root_visual || visual.green_mask != 0xff00)
-                continue;
-            if (visual.red_mask == 0xff0000 && visual.blue_mask == 0xff)
-                return pixel_format_t::x8r8g8b8;
-            if (visual.red_mask == 0xff && visual.blue_mask == 0xff0000)
-                return pixel_format_t::x8b8g8r8;
+            if (visual.visual_id == screen.root_visual)
+                return {found->bits_per_pixel / 8u, visual.red_mask, visual.green_mask, visual.blue_mask};
         }
     }
-    return pixel_format_t::undefined;
+    return {};
 }
 
 screen_capture_t::worker_t::worker_t(screen_t& screen)
@@ -251,17 +250,17 @@ screen_capture_t::worker_t::worker_t(screen_t& screen)
     const xcb_setup_t* const setup = xcb_get_setup(connection);
     for (auto found = xcb_setup_roots_iterator(setup); found.rem; xcb_screen_next(&found)) {
         if (found.data->root == screen.x11().root_window())
-            format_ = format_of(setup, *found.data);
+            pixels_ = pixels_of(setup, *found.data);
     }
     root_ = static_cast<xcb_window_t>(screen.x11().root_window());
-    if (format_ == pixel_format_t::undefined)
+    if (pixels_.format() == pixel_format_t::undefined)
         throw x11_exception_t("The screen's pixels have an unknown format.");
 
     const answer_t<xcb_shm_query_version_reply_t> shm(
         xcb_shm_query_version_reply(connection, xcb_shm_query_version(connection), nullptr));
     if (!shm || std::pair(shm->major_version, shm->minor_version) < std::pair<uint16_t, uint16_t>(1, 2))
         throw x11_exception_t("The X server has no MIT-SHM 1.2.");
-    shm_image_t(connection, {1, 1}, format_); // raises where the display is another computer's
+    shm_image_t(connection, {1, 1}, pixels_.format()); // raises where the display is another computer's
 
     const answer_t<xcb_xfixes_query_version_reply_t> fixes(
         xcb_xfixes_query_version_reply(connection, xcb_xfixes_query_version(connection, 5, 0), nullptr));
@@ -416,7 +415,7 @@ bool screen_capture_t::worker_t::capture() {
     bool is_complete = true;
     for (const auto& monitor : monitors_) {
         if (monitor->is_pending() && monitor->producer.has_consumers())
-            is_complete &= call_logged(log_, [&] { monitor->capture(connection, root_, format_); });
+            is_complete &= call_logged(log_, [&] { monitor->capture(connection, root_, pixels_); });
     }
     return is_complete;
 }

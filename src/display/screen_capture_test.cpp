@@ -233,5 +233,35 @@ TEST(screen_capture, readers_have_the_whole_truth_whenever_the_screen_rests) {
     RecordProperty("slowest_ms", std::to_string(slowest_ms));
 }
 
+// The server's own tool reads the colours, which differ by what 5 or 6 bits lose.
+TEST(screen_capture, sees_screens_of_other_depths) {
+    for (const int depth : {16, 30}) {
+        const test_desktop_t desktop({333, 200}, test_desktop_t::server_t::plain, depth);
+        x_dispatcher_t x11;
+        screen_t screen(x11);
+        screen_capture_t capture(screen);
+        const auto consumer = capture.create_consumer("");
+        consumer->want_frames(true);
+        for (const uint32_t color : {0xFFFFFFu, 0xF08010u, 0x2040C0u}) {
+            char name[16];
+            std::snprintf(name, sizeof(name), "#%06X", color);
+            desktop.run({"xsetroot", "-solid", name});
+            const auto shows_color = [&](point_t at) {
+                for (uint32_t i = 0; i < 3; ++i) {
+                    const int32_t seen = consumer->frame().pixel(at.x, at.y)[i];
+                    if (std::abs(seen - static_cast<int32_t>(color >> 8 * i & 0xFF)) > (depth == 16 ? 8 : 1))
+                        return false;
+                }
+                return true;
+            };
+            EXPECT_TRUE(eventually([&] {
+                consumer->fetch();
+                return consumer->frame().has_pixels() && shows_color({0, 0}) && shows_color({332, 199});
+            })) << depth
+                << " " << name;
+        }
+    }
+}
+
 } // namespace
 } // namespace app

@@ -139,7 +139,15 @@ static bool set_mode(const randr_t& randr, const XRRCrtcInfo& crtc, RRCrtc crtc_
                             crtc.noutput) == RRSetConfigSuccess;
 }
 
-static bool restore_mode(x_dispatcher_t& x11, RROutput output_id, RRMode mode) {
+// Of all that the window or the picture covers, the part where both do.
+static double fit_of(extent_t picture, extent_t window) {
+    const auto area = [](extent_t size) { return static_cast<double>(size.width) * size.height; };
+    const double both =
+        area({std::min(picture.width, window.width), std::min(picture.height, window.height)});
+    return both / (area(picture) + area(window) - both);
+}
+
+static bool set_old_mode(x_dispatcher_t& x11, RROutput output_id, RRMode mode) {
     const randr_t randr(x11);
     const output_t output = randr.output(output_id);
     const crtc_t crtc = randr.crtc(output ? output->crtc : None);
@@ -173,7 +181,7 @@ void undo_fit_mode(x_dispatcher_t& x11) {
             return;
         const auto* const modes = reinterpret_cast<const unsigned long*>(data); // as Xlib has 32 bits
         for (unsigned long i = 0; format == 32 && i + 1 < count; i += 2)
-            restore_mode(x11, modes[i], modes[i + 1]);
+            set_old_mode(x11, modes[i], modes[i + 1]);
         XFree(data);
     });
 }
@@ -261,6 +269,7 @@ void screen_t::read() {
 }
 
 bool screen_t::fit_mode(const string_t& name, extent_t size) {
+    constexpr extent_t least_size = {640, 480}; // programs need that
     bool is_done = false;
     x11_.send([&] {
         const screen_layout_t now = layout();
@@ -273,15 +282,15 @@ bool screen_t::fit_mode(const string_t& name, extent_t size) {
         if (!crtc)
             return;
         const XRRModeInfo* best = nullptr;
-        int64_t best_area = 0;
+        double best_fit = 0;
         for (const RRMode id :
              std::span(output->modes, output->nmode)) { // the server refuses those of others
             const XRRModeInfo* mode = randr.mode(id);
             const extent_t fitted = mode ? size_of(*mode, crtc->rotation) : extent_t();
-            const int64_t area = int64_t{fitted.width} * fitted.height;
-            if (fitted.width <= size.width && fitted.height <= size.height && area > best_area) {
+            const double fit = fit_of(fitted, size);
+            if (fitted.width >= least_size.width && fitted.height >= least_size.height && fit > best_fit) {
                 best = mode;
-                best_area = area;
+                best_fit = fit;
             }
         }
         is_done = !best || best->id == crtc->mode;
@@ -292,6 +301,21 @@ bool screen_t::fit_mode(const string_t& name, extent_t size) {
         is_done = set_mode(randr, *crtc, output->crtc, best->id);
         if (!is_done && is_first) {
             old_modes_.erase(monitor->output_id);
+            note_old_modes();
+        }
+    });
+    return is_done;
+}
+
+bool screen_t::restore_mode(const string_t& name) {
+    bool is_done = false;
+    x11_.send([&] {
+        const screen_layout_t now = layout();
+        const monitor_t* const monitor = now.find(name);
+        const auto old = monitor ? old_modes_.find(monitor->output_id) : old_modes_.end();
+        is_done = monitor && (old == old_modes_.end() || set_old_mode(x11_, old->first, old->second));
+        if (is_done && old != old_modes_.end()) {
+            old_modes_.erase(old);
             note_old_modes();
         }
     });
@@ -317,7 +341,7 @@ void screen_t::restore_modes() {
         if (old_modes_.empty())
             return;
         std::erase_if(old_modes_, [this](const auto& old) {
-            const bool is_done = restore_mode(x11_, old.first, old.second);
+            const bool is_done = set_old_mode(x11_, old.first, old.second);
             if (!is_done)
                 log_write_l5(log_, "a monitor's old mode couldn't be restored");
             return is_done;

@@ -65,10 +65,12 @@ public:
     void add_listener(listener_t listener);
     void remove_listener(const void* bound_object); // it isn't running any more when this returns
 
-    // Gives the monitor its largest mode that is neither wider nor higher, or leaves it as it is where it has
-    // none. False when there is no such monitor, or the X server refuses.
+    // Gives the monitor the mode that fits a window of this size best: little of the window stays empty, and
+    // little of the picture has no room. False when there is no such monitor, or the X server refuses.
     bool fit_mode(const string_t& monitor, extent_t size);
-    void restore_modes(); // as they were before the first fit_mode()
+    // Gives it back what it had before the first fit_mode(). False when that isn't possible now.
+    bool restore_mode(const string_t& monitor);
+    void restore_modes(); // of all
 
 private:
     void read_soon(_XEvent& event);

@@ -74,17 +74,29 @@ TEST(x_screen, gives_a_monitor_a_mode_that_fits_and_its_own_one_back) {
         screen_t screen(x11);
         const struct {
             extent_t wanted, given;
-        } cases[] = {{{1280, 1024}, {1280, 1024}}, {{64, 64}, {1280, 1024}}, {{1500, 1000}, {1400, 900}}};
+        } cases[] = {{{1280, 1024}, {1280, 1024}},
+                     {{64, 64}, {640, 480}},
+                     {{1500, 1000}, {1400, 1050}},
+                     {{1590, 1190}, {1600, 1200}}}; // the next smaller one leaves a quarter empty
         for (const auto& [wanted, given] : cases) {
             EXPECT_TRUE(screen.fit_mode("", wanted));
-            EXPECT_TRUE(eventually([&] { return size(screen) == given; })) << wanted.width;
+            EXPECT_TRUE(eventually([&] { return size(screen) == given; }))
+                << wanted.width << ": " << size(screen).width << "x" << size(screen).height;
         }
         EXPECT_FALSE(screen.fit_mode("crtc_1", {1280, 1024}));
+        EXPECT_FALSE(screen.restore_mode("crtc_1"));
+        EXPECT_TRUE(screen.fit_mode("", {800, 600}));
+        EXPECT_TRUE(eventually([&] { return size(screen) == extent_t(800, 600); }));
+        for (int times = 0; times < 2; ++times) {
+            EXPECT_TRUE(screen.restore_mode(""));
+            EXPECT_TRUE(eventually([&] { return size(screen) == extent_t(1600, 1200); }));
+        }
+        EXPECT_TRUE(screen.fit_mode("", {800, 600}));
         screen.restore_modes();
         EXPECT_TRUE(eventually([&] { return size(screen) == extent_t(1600, 1200); }));
         EXPECT_TRUE(screen.fit_mode("", {1500, 1000}));
         // As a desktop does that has adapted to the monitor: the old mode needs a larger screen again.
-        desktop.run({"xrandr", "--fb", "1400x900"});
+        desktop.run({"xrandr", "--fb", "1400x1050"});
     }
     EXPECT_EQ(size(screen_t(x11)), (extent_t{1600, 1200}));
 }

@@ -12,8 +12,19 @@ namespace app {
 
 namespace {
 
-// What a peer may have memory made for, in all its monitors together. A pixel takes 8 bytes.
-constexpr uint64_t most_pixels = 1u << 26;
+// What a peer may have memory made for, in bytes: pictures, samples, streams of videos, and what has come of
+// a frame. Beside three monitors of 4K, 50 000 tiles find room in it: 25 full screens.
+constexpr uint64_t most_memory = 475'000'000;
+// The largest picture leaves room for the samples of a whole frame; one of 8K even for those at 4:4:4.
+constexpr uint64_t most_pixels = 45'000'000;
+
+uint64_t pixels_of(extent_t size) {
+    return static_cast<uint64_t>(size.width) * static_cast<uint64_t>(size.height);
+}
+// Each picture has two surfaces while it is being sent, and one while it rests.
+uint64_t memory_of(extent_t size) {
+    return pixels_of(size) * 4;
+}
 
 } // namespace
 
@@ -51,6 +62,11 @@ struct screen_receiver_t::state_t {
         listener.request_reset();
     }
 
+    // Whether there is room for the picture that is being sent, and for so many other bytes. Those that have
+    // been replaced make room first, then those of other monitors: they come anew when the user looks there.
+    bool make_room(extent_t size, uint64_t bytes);
+    void replace(ref_ptr<remote_picture_t>& picture); // by none, at first
+    bool has_room_for_frame();
     void show_frame();
 
     const log_source_t log{"screen receiver"};
@@ -62,12 +78,44 @@ struct screen_receiver_t::state_t {
     std::optional<uint8_t> next_number;
     bool is_waiting = false; // for a reset
     bool is_tried = false;   // there was one, and no whole frame since
+    bool tells_shown = false;
 
     array_t<peer::monitor_info_t> monitors;
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures;
-    std::optional<uint8_t> monitor;               // that frames are of
-    std::vector<ref_ptr<peer::batch_t>> gathered; // of a frame that isn't whole yet
+    std::vector<ref_ptr<remote_picture_t>> replaced; // a window shows them until it has something new
+    std::optional<uint8_t> monitor;                  // that frames are of
+    std::vector<ref_ptr<peer::batch_t>> gathered;    // of a frame that isn't whole yet
 };
+
+bool screen_receiver_t::state_t::make_room(extent_t size, uint64_t bytes) {
+    bytes += 2 * memory_of(size);
+    std::erase_if(replaced, [](const auto& picture) { return picture.is_only_reference(); });
+    for (const auto& picture : replaced)
+        bytes += memory_of(picture->size());
+    for (const auto& [index, other] : pictures)
+        bytes += other && index != monitor ? memory_of(other->size()) : 0;
+
+    while (bytes > most_memory && !replaced.empty()) {
+        bytes -= memory_of(replaced.back()->size());
+        replaced.back()->give_up();
+        replaced.pop_back();
+    }
+    for (auto& [index, other] : pictures) {
+        if (bytes <= most_memory || !other || index == monitor)
+            continue;
+        bytes -= memory_of(other->size());
+        std::exchange(other, nullptr)->give_up();
+        listener.on_monitor(index, nullptr);
+    }
+    return bytes <= most_memory;
+}
+
+void screen_receiver_t::state_t::replace(ref_ptr<remote_picture_t>& picture) {
+    if (!picture)
+        return;
+    picture->rest();
+    replaced.push_back(std::exchange(picture, nullptr));
+}
 
 screen_receiver_t::screen_receiver_t(worker_pool_t* pool, screen_receiver_listener_t& listener,
                                      bool can_reset)
@@ -89,6 +137,7 @@ void screen_receiver_t::handle(const ref_ptr<peer::stream_control_t>& record) {
     } else if (!state.takes(record->number)) {
         return;
     }
+    state.tells_shown |= (record->flags & peer::stream_control_t::shown) != 0;
     if (record->flags & (peer::stream_control_t::disable | peer::stream_control_t::enable))
         state.listener.on_paused(record->flags & peer::stream_control_t::disable);
 }
@@ -105,6 +154,7 @@ void screen_receiver_t::handle(const ref_ptr<peer::monitors_t>& record) {
                 ++it;
                 continue;
             }
+            state.replace(it->second);
             it = state.pictures.erase(it);
             state.listener.on_monitor(index, nullptr);
         }
@@ -123,24 +173,21 @@ void screen_receiver_t::handle(const ref_ptr<peer::format_t>& record) {
         return state.refuse();
     }
     const extent_t size = {static_cast<int32_t>(record->width), static_cast<int32_t>(record->height)};
+    for (const auto& [index, other] : state.pictures) {
+        if (other && index != record->monitor)
+            other->rest();
+    }
     state.monitor = record->monitor;
-    state.decoder.restart(size);
+    state.decoder.restart(size, most_memory - 2 * memory_of(size));
     auto& picture = state.pictures[record->monitor];
     if (picture && picture->size() == size)
         return;
-
-    uint64_t pixels = uint64_t{record->width} * record->height;
-    for (const auto& [index, other] : state.pictures)
-        pixels += other && index != record->monitor ? static_cast<uint64_t>(other->size().width) *
-                                                          static_cast<uint64_t>(other->size().height)
-                                                    : 0;
-    for (auto& [index, other] : state.pictures) {
-        if (pixels > most_pixels && other && index != record->monitor) {
-            other = nullptr;
-            state.listener.on_monitor(index, nullptr);
-        }
-    }
+    state.replace(picture);
+    if (!state.make_room(size, state.decoder.memory_with({})))
+        state.decoder.forget_samples(); // and when the coder refers to them, it is asked for a reset
+    state.monitor = {};                 // none while there is no memory for it
     picture = make_ref<remote_picture_t>(size);
+    state.monitor = record->monitor;
     state.listener.on_monitor(record->monitor, picture);
 }
 
@@ -155,8 +202,25 @@ void screen_receiver_t::handle(const ref_ptr<peer::batch_t>& record) {
         return state.refuse();
     }
     state.gathered.push_back(record);
+    if (!state.has_room_for_frame())
+        return state.refuse();
     if (state.gathered.size() == record->count)
         state.show_frame();
+}
+
+bool screen_receiver_t::state_t::has_room_for_frame() {
+    uint64_t bytes = 0;
+    for (const auto& batch : gathered)
+        bytes += batch->luma.size() + batch->chroma.size() + batch->vp8.size() +
+                 batch->tiles.size() * sizeof(peer::tile_t);
+    const extent_t size = pictures[*monitor]->size();
+    if (make_room(size, bytes + decoder.memory_with(gathered)))
+        return true;
+    log_write_l5(log, "there is no room for more of this picture");
+    if (can_reset)
+        return false;
+    decoder.forget_samples();
+    return make_room(size, bytes + decoder.memory_with(gathered));
 }
 
 void screen_receiver_t::state_t::show_frame() {
@@ -171,6 +235,8 @@ void screen_receiver_t::state_t::show_frame() {
     picture.show(drawn);
     is_tried = false;
     listener.on_picture(*monitor);
+    if (tells_shown)
+        listener.on_shown(batches.front()->number);
 }
 
 void screen_receiver_t::handle(const ref_ptr<peer::cursor_t>& record) {

@@ -21,7 +21,9 @@ public:
     // when it is gone.
     virtual void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) = 0;
     virtual void on_picture(uint8_t monitor) = 0; // a new one is whole
-    virtual void on_paused(bool is_paused) = 0;   // whether the other computer sends pictures
+    // The other computer wants to hear of this picture: peer::stream_control_t::shown.
+    virtual void on_shown(uint8_t /*number*/) {}
+    virtual void on_paused(bool is_paused) = 0; // whether the other computer sends pictures
     virtual void on_pointer(const ref_ptr<cursor_shape_t>& shape) = 0;
 
     virtual void request_reset() = 0; // to be sent as peer::command_t 18

@@ -1,6 +1,8 @@
 #include "display/screen_sender.h"
 
+#include <algorithm>
 #include <atomic>
+#include <deque>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -8,6 +10,7 @@
 #include "base/system/clocks.h"
 #include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
+#include "display/line_room.h"
 
 namespace app {
 
@@ -16,13 +19,54 @@ namespace {
 // What may wait to leave this process when a frame is begun. The line's own state comes by set_line_full.
 constexpr uint32_t most_pending_output = 64 * 1024;
 constexpr uint64_t output_retry_us = 5'000;
-// How often the last frame is taken again while something is left to send.
-constexpr uint64_t refine_us = 50'000;
 // After a failure, or when the monitor isn't there yet.
 constexpr uint64_t retry_us = 250'000;
 
 constexpr uint32_t plain_scale = 1'000'000;
 constexpr uint8_t no_monitor = 255;
+
+// Which frames the viewer hasn't shown yet, and how many he may have before him: fewer when he shows one much
+// later than at best, else one more (a congestion window, in frames).
+class viewer_lag_t {
+public:
+    void add_sent(uint8_t number, uint64_t now_ms) {
+        if (frames_.size() > UINT8_MAX / 2) // he never tells
+            frames_.pop_front();
+        frames_.push_back({number, now_ms});
+    }
+    void set_shown(uint8_t number, uint64_t now_ms) {
+        const auto shown = std::ranges::find(frames_, number, &frame_t::number);
+        if (shown == frames_.end())
+            return;
+        const uint64_t lag_ms = now_ms - shown->sent_ms;
+        least_ms_ = std::min(least_ms_.value_or(lag_ms), lag_ms);
+        if (lag_ms > *least_ms_ + most_lag_ms)
+            most_frames_ = std::max<size_t>(most_frames_ / 2, 1);
+        else if (frames_.size() >= most_frames_)
+            ++most_frames_;
+        frames_.erase(frames_.begin(), shown + 1);
+    }
+    void clear() { frames_.clear(); }
+    // In how many milliseconds the next frame may be begun, if the viewer tells nothing until then.
+    uint64_t pause_ms(uint64_t now_ms) const {
+        if (!least_ms_ || frames_.size() < most_frames_)
+            return 0;
+        const uint64_t lag_ms = now_ms - frames_.back().sent_ms;
+        return lag_ms < longest_lag_ms ? longest_lag_ms - lag_ms : 0;
+    }
+
+private:
+    static constexpr uint64_t most_lag_ms = 150;
+    static constexpr uint64_t longest_lag_ms = 5000; // then word of it must have got lost
+
+    struct frame_t {
+        uint8_t number;
+        uint64_t sent_ms;
+    };
+    std::deque<frame_t> frames_;
+    std::optional<uint64_t> least_ms_; // from sending to showing; none while he has told of no frame
+    size_t most_frames_ = 4;
+};
 
 } // namespace
 
@@ -32,7 +76,8 @@ public:
     struct wanted_t {
         coding_settings_t coding;
         bool is_enabled = false;
-        bool is_line_full = false;
+        line_room_t line;
+        viewer_lag_t lag;
         string_t monitor; // empty until the first step has found the primary one
         std::optional<screen_layout_t> layout;
         string_t active_monitor;
@@ -56,6 +101,7 @@ public:
 
     worker_t(worker_pool_t& pool, screen_output_t& output, open_monitor_t open)
         : output_(output), open_(std::move(open)), coder_(&pool), port_(pool.workers()) {
+        wanted_.coding.gets_sharp = true;
         port_.open();
     }
     ~worker_t() {
@@ -123,6 +169,7 @@ private:
     uint8_t number_ = 0;
     uint8_t pointer_number_ = 0;
     bool is_paused_ = false; // as the viewer knows it
+    bool has_asked_ = false; // him to tell which pictures he has shown
     rate_counter_t frames_;
 
     std::atomic<uint32_t> wakes_ = 0;
@@ -146,8 +193,10 @@ void screen_sender_t::worker_t::step() {
     if (!find_monitor(now))
         return;
     consumer_->want_frames(now.is_enabled); // also while the line is full: so the rates of change stay true
-    if (!now.is_enabled || now.is_line_full)
+    if (!now.is_enabled || now.line.is_full())
         return;
+    if (const uint64_t pause_ms = now.lag.pause_ms(monotonic_ms()))
+        return timer_.start_once(pause_ms * 1000);
     if (output_.pending_output() > most_pending_output)
         return timer_.start_once(output_retry_us);
     send_frame(now);
@@ -160,13 +209,18 @@ void screen_sender_t::worker_t::send_news(const wanted_t& now) {
         send_numbered(control);
         coder_.reset();
         pointers_.clear();
+        const std::lock_guard guard(mutex_);
+        wanted_.lag.clear();
     }
+    peer::stream_control_t control;
     if (is_paused_ == now.is_enabled) {
         is_paused_ = !now.is_enabled;
-        peer::stream_control_t control;
         control.flags = is_paused_ ? peer::stream_control_t::disable : peer::stream_control_t::enable;
-        send_numbered(control);
     }
+    if (now.is_enabled && !std::exchange(has_asked_, true))
+        control.flags |= peer::stream_control_t::shown;
+    if (control.flags)
+        send_numbered(control);
     if (now.layout && (now.lists_monitors || now.resets)) {
         peer::monitors_t list;
         for (const monitor_t& monitor : now.layout->monitors())
@@ -232,29 +286,37 @@ void screen_sender_t::worker_t::send_frame(const wanted_t& now) {
         format.height = static_cast<uint32_t>(frame.height());
         send_numbered(format);
     }
-    if (!is_new && !coder_.has_more())
+    if (!is_new && !coder_.pause_ms())
         return;
 
     const block_map_t nothing(frame.size());
-    const auto batches = coder_.code({frame,
-                                      is_new ? consumer_->changed() : nothing,
-                                      is_new ? consumer_->moved() : nothing,
-                                      consumer_->displacement(),
-                                      consumer_->change_rates()},
+    const auto batches = coder_.code({.frame = frame,
+                                      .changed = is_new ? consumer_->changed() : nothing,
+                                      .moved = is_new ? consumer_->moved() : nothing,
+                                      .displacement = consumer_->displacement(),
+                                      .rates = consumer_->change_rates(),
+                                      .room = now.line.bytes()},
                                      monotonic_ms());
+    const uint32_t pause_ms = coder_.pause_ms();
+    if (!batches.empty()) {
+        uint32_t bytes = 0;
+        for (const auto& batch : batches)
+            bytes += batch->luma.size() + batch->chroma.size() + batch->vp8.size();
+        const uint32_t rate = frames_.tick();
+        const std::lock_guard guard(mutex_);
+        statistics_ = {coder_.statistics(), rate};
+        // Before it leaves, since the line may be full at once.
+        wanted_.line.add_sent(bytes, !coder_.has_more(), monotonic_ms());
+        wanted_.lag.add_sent(number_, monotonic_ms());
+    }
     for (const auto& batch : batches) {
         batch->number = number_;
         batch->monitor = monitor_index_;
         output_.send(*batch);
     }
-    if (!batches.empty()) {
-        ++number_;
-        const uint32_t rate = frames_.tick();
-        const std::lock_guard guard(mutex_);
-        statistics_ = {coder_.statistics(), rate};
-    }
-    if (coder_.has_more())
-        timer_.start_once(refine_us);
+    number_ = static_cast<uint8_t>(number_ + !batches.empty());
+    if (pause_ms > 0)
+        timer_.start_once(uint64_t{pause_ms} * 1000);
 }
 
 screen_sender_t::screen_sender_t(worker_pool_t& pool, screen_output_t& output, open_monitor_t open)
@@ -295,7 +357,11 @@ monitor_t screen_sender_t::monitor() const {
 }
 
 void screen_sender_t::set_line_full(bool on) {
-    worker_->want([&](auto& wanted) { wanted.is_line_full = on; });
+    worker_->want([&](auto& wanted) { wanted.line.set_full(on, monotonic_ms()); });
+}
+
+void screen_sender_t::set_shown(uint8_t number) {
+    worker_->want([&](auto& wanted) { wanted.lag.set_shown(number, monotonic_ms()); });
 }
 
 void screen_sender_t::set_level(uint32_t level, bool at_once) {

@@ -51,6 +51,8 @@ public:
     monitor_t monitor() const;           // that is sent; without a name before the first layout
 
     void set_line_full(bool on); // until it is free again, no frame is begun
+    // The viewer has shown the frame: peer::stream_control_t::shown. Who does that late gets fewer frames.
+    void set_shown(uint8_t number);
 
     void set_level(uint32_t level, bool at_once); // 0 to 9; else each tile at its next change
     void set_lossless(bool on);                   // 4:4:4, which is exact at level 9

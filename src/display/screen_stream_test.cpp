@@ -97,6 +97,7 @@ public:
         const std::lock_guard guard(mutex_);
         ++sent;
         line_.emplace_back(bytes.unread());
+        most_waiting = std::max(most_waiting.load(), line_.size());
         changed_.notify_all();
     }
     uint32_t pending_output() const override { return 0; }
@@ -121,6 +122,9 @@ public:
     std::atomic<uint32_t> resets = 0;
     std::atomic<bool> is_broken = false;
     callable_t<void()> on_reset_wanted;
+    callable_t<void(uint8_t)> on_frame_shown;
+    std::atomic<uint32_t> frame_ms = 0; // that he needs for each
+    std::atomic<size_t> most_waiting = 0;
     std::atomic<int> monitor_count = 0;
 
 private:
@@ -188,6 +192,11 @@ private:
     void on_picture(uint8_t monitor) override {
         const std::lock_guard guard(mutex_);
         monitor_ = monitor;
+    }
+    void on_shown(uint8_t number) override {
+        sleep_ms(frame_ms);
+        if (on_frame_shown)
+            on_frame_shown(number);
     }
     void on_paused(bool) override {}
     void on_pointer(const ref_ptr<cursor_shape_t>& shape) override {
@@ -268,6 +277,23 @@ TEST_F(screen_stream, waits_for_the_line_and_then_sends_the_newest_frame) {
     sender.set_line_full(false);
     EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
     EXPECT_LE(viewer.sent, sent + 5);
+}
+
+// An old computer, say. He sees fewer pictures, but none of them late.
+TEST_F(screen_stream, sends_fewer_frames_to_a_viewer_who_is_slow) {
+    viewer.on_frame_shown = [&](uint8_t number) { sender.set_shown(number); };
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    viewer.frame_ms = 50;
+    viewer.most_waiting = 0;
+    for (int i = 0; i < 100; ++i) {
+        desktop.draw(0, {0, 0, 64, 64});
+        sleep_ms(16);
+    }
+    EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    EXPECT_LE(viewer.most_waiting, 8u); // else 60
+    sender.set_enabled(false);
 }
 
 TEST_F(screen_stream, wakes_no_thread_while_the_screen_stands_still) {

@@ -20,21 +20,8 @@ void screensaver_inhibitor_t::suspend() {
         return;
     log_write_l6(log_, "suspended");
     x11_.send([this] {
-        XSetWindowAttributes attributes = {};
-        attributes.override_redirect = True;
-        window_ = XCreateWindow(x11_.display(),
-                                x11_.root_window(),
-                                0,
-                                0,
-                                1,
-                                1,
-                                0,
-                                CopyFromParent,
-                                InputOutput,
-                                nullptr,
-                                CWOverrideRedirect,
-                                &attributes);
-        XMapWindow(x11_.display(), window_);
+        window_ = XCreateWindow(
+            x11_.display(), x11_.root_window(), 0, 0, 1, 1, 0, 0, InputOnly, nullptr, 0, nullptr);
         XSync(x11_.display(), False); // the tool looks for it
     });
     run("suspend");
@@ -44,8 +31,14 @@ void screensaver_inhibitor_t::resume() {
     if (!window_)
         return;
     log_write_l6(log_, "resumed");
-    run("resume");
-    x11_.send([this] { XDestroyWindow(x11_.display(), window_); });
+    // The tool sees the window go. Asked to resume, it would complain that there is none any more. Only
+    // without xprop it has to be asked, since it can't watch then.
+    if (find_program("xprop").is_empty())
+        run("resume");
+    x11_.send([this] {
+        XDestroyWindow(x11_.display(), window_);
+        XFlush(x11_.display());
+    });
     window_ = 0;
 }
 

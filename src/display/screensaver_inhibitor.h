@@ -7,8 +7,9 @@
 namespace app {
 
 // Keeps the screen saver away, and with it the screen lock, while somebody works here from afar. The tool
-// xdg-screensaver knows how each desktop is told. It follows a window: when this process is killed, its
-// window goes and the screen saver comes back. The user root has no desktop, and no screen saver to hold.
+// xdg-screensaver knows how each desktop is told. It follows a window that nobody sees: when that goes, also
+// since this process is killed, the screen saver comes back. The user root has no desktop, and no screen
+// saver to hold.
 class screensaver_inhibitor_t {
 public:
     explicit screensaver_inhibitor_t(x_dispatcher_t& x11);

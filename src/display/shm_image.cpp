@@ -10,6 +10,11 @@ namespace app {
 
 namespace {
 
+// The server pads each row to 4 bytes.
+int32_t stride_of(int32_t width, pixel_format_t format) {
+    return static_cast<int32_t>((static_cast<uint32_t>(width) * bytes_per_pixel(format) + 3) & ~3u);
+}
+
 struct segment_t : ref_object_t {
     explicit segment_t(shared_memory_t m) : memory(std::move(m)) {}
     const shared_memory_t memory;
@@ -19,7 +24,7 @@ struct segment_t : ref_object_t {
 
 shm_image_t::shm_image_t(xcb_connection_t* connection, extent_t size, pixel_format_t format)
     : connection_(connection) {
-    const auto stride = static_cast<int32_t>(size.width * bytes_per_pixel(format));
+    const int32_t stride = stride_of(size.width, format);
     shared_memory_t memory;
     fd_handle_t descriptor = memory.create(size_t{static_cast<uint32_t>(stride)} * size.height);
     if (!memory.is_valid())
@@ -60,7 +65,7 @@ void shm_image_t::request(xcb_window_t window, point_t corner, const rect_t& par
 }
 
 surface_t shm_image_t::request_packed(xcb_window_t window, point_t corner, const rect_t& part) {
-    const auto stride = static_cast<int32_t>(part.width() * bytes_per_pixel(surface_.format()));
+    const int32_t stride = stride_of(part.width(), surface_.format());
     const uint32_t length = static_cast<uint32_t>(stride) * static_cast<uint32_t>(part.height());
     const uint32_t size = static_cast<uint32_t>(surface_.stride()) * static_cast<uint32_t>(surface_.height());
     if (length > size)

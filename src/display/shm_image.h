@@ -27,8 +27,7 @@ public:
     // part is as wide as the picture: the server leaves no gap between rows.
     void request(xcb_window_t window, point_t corner, const rect_t& part);
     // The same for any part, whose pixels are the result. Only for an image that is used for nothing else,
-    // and until the first such request after the next wait. All of them together have room in the picture's
-    // half.
+    // and until the first such request after the next wait. Parts that don't overlap have room together.
     surface_t request_packed(xcb_window_t window, point_t corner, const rect_t& part);
     // Returns when all parts are there. Raises x11_exception_t when the server refuses one, as when the
     // window has become smaller.

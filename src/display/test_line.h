@@ -19,6 +19,7 @@ public:
     coding_settings_t settings;
     uint64_t now_ms = 10000;
     uint64_t bytes = 0;
+    uint32_t room = UINT32_MAX; // for each frame
     picture_coder_t coder;
 
     // The frame isn't changed any more, as long as the line may have it.
@@ -42,8 +43,8 @@ public:
         else
             transmit(block_map_t(size_), block_map_t(size_));
     }
-    bool rest() { // false when half a second isn't enough
-        for (int i = 0; i < 10 && coder.has_more(); ++i) {
+    bool rest() { // false when half a second isn't enough, or a minute where there is little room
+        for (int i = 0; i < (room == UINT32_MAX ? 10 : 1200) && coder.has_more(); ++i) {
             now_ms += 50;
             transmit(block_map_t(size_), block_map_t(size_));
         }
@@ -59,8 +60,8 @@ private:
                 picture_ = make_ref<remote_picture_t>(size_);
         }
         picture_coder_t::batches_t received;
-        for (const auto& batch :
-             coder.code({consumer_->frame(), changed, moved, consumer_->displacement(), rates_}, now_ms))
+        for (const auto& batch : coder.code(
+                 {consumer_->frame(), changed, moved, consumer_->displacement(), rates_, room}, now_ms))
             received.push_back(carry(*batch));
         if (received.empty())
             return;

@@ -97,7 +97,8 @@ void batch_t::fields(record_io_t& io) {
     mode_fields(io, mode);
     io.u8(displacement_count);
     if (io.reader()) {
-        if (displacement_count > 2 || !io.reader()->can_hold(tile_count, 1))
+        constexpr uint32_t most_tiles = 65536; // many more than the largest picture has
+        if (displacement_count > 2 || tile_count > most_tiles || !io.reader()->can_hold(tile_count, 1))
             return io.reader()->fail();
         displacements.resize(displacement_count);
         tiles.resize(tile_count);

@@ -49,10 +49,10 @@ view_port_t::~view_port_t() {
 
 void view_port_t::show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
     const auto known = monitors_.find(monitor);
-    if (known == monitors_.end() || known->second.picture() != picture) {
+    if (known == monitors_.end() || known->second.picture != picture) {
         monitors_.erase(monitor);
         if (picture)
-            monitors_.emplace(monitor, picture);
+            monitors_[monitor].picture = picture;
     }
     if (monitor == selected_)
         surface_.request_draw();
@@ -66,15 +66,35 @@ void view_port_t::clear() {
 
 void view_port_t::set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) {
     shape_ = shape;
-    pointer_texture_ = {};
+    pointer_painting_ = {};
     surface_.set_pointer(shape);
     if (pointer_)
         surface_.request_draw();
 }
 
-void view_port_t::set_pointer_place(std::optional<point_t> in_picture) {
-    if (std::exchange(pointer_, in_picture) != in_picture && is_active_)
+bool view_port_t::shows_pointer() const {
+    return is_active_ && pointer_ && pointer_mode_ != remote_pointer_t::hidden &&
+           !(pointer_mode_ == remote_pointer_t::automatic && is_pointer_idle_);
+}
+
+// What can't be seen needs no new picture.
+template <class Change>
+void view_port_t::change_pointer(Change change) {
+    const std::optional<point_t> before = shows_pointer() ? pointer_ : std::nullopt;
+    change();
+    if ((shows_pointer() ? pointer_ : std::nullopt) != before)
         surface_.request_draw();
+}
+
+void view_port_t::set_pointer_place(std::optional<point_t> in_picture, bool is_idle) {
+    change_pointer([&] {
+        pointer_ = in_picture;
+        is_pointer_idle_ = is_idle;
+    });
+}
+
+void view_port_t::set_pointer_mode(remote_pointer_t mode) {
+    change_pointer([&] { pointer_mode_ = mode; });
 }
 
 void view_port_t::select_monitor(int32_t monitor) {
@@ -96,33 +116,36 @@ void view_port_t::set_pan(float x, float y) {
 }
 
 void view_port_t::set_active(bool on) {
-    if (std::exchange(is_active_, on) != on && pointer_)
-        surface_.request_draw();
+    change_pointer([&] { is_active_ = on; });
 }
 
 rect_t view_port_t::place() const {
     const auto monitor = monitors_.find(selected_);
     return monitor == monitors_.end()
                ? rect_t()
-               : picture_place(monitor->second.size(), surface_.size(), mode_, pan_x_, pan_y_);
+               : picture_place(monitor->second.picture->size(), surface_.size(), mode_, pan_x_, pan_y_);
+}
+
+bool view_port_t::is_seen() const {
+    const auto monitor = monitors_.find(selected_);
+    return monitor != monitors_.end() && monitor->second.is_seen;
 }
 
 std::optional<point_t> view_port_t::to_picture(point_t in_view) const {
-    const auto monitor = monitors_.find(selected_);
-    if (monitor == monitors_.end())
+    if (!is_seen())
         return {};
-    // GL mixes the colour of a pixel from around the point that lies under its middle.
+    // The colour of a pixel is mixed from around the point that lies under its middle.
     const auto under = [](int32_t distance, int32_t seen, int32_t length) {
         const int64_t pixel = (int64_t{distance} * 2 + 1) * length / (int64_t{seen} * 2);
         return static_cast<int32_t>(std::clamp<int64_t>(pixel, 0, length - 1));
     };
     const rect_t seen = place();
-    const extent_t size = monitor->second.size();
+    const extent_t size = monitors_.at(selected_).picture->size();
     return point_t{under(in_view.x - seen.left, seen.width(), size.width),
                    under(in_view.y - seen.top, seen.height(), size.height)};
 }
 
-void view_port_t::draw(gl_painter_t& painter) {
+void view_port_t::draw(painter_t& painter) {
     const rect_t view(surface_.size());
     const rect_t picture = place();
     painter.begin(view.extent());
@@ -137,20 +160,16 @@ void view_port_t::draw(gl_painter_t& painter) {
         around.inflate(1);
         painter.fill(around, frame);
     }
-    view_texture_t& monitor = monitors_.at(selected_);
-    monitor.draw(painter, picture);
-    draw_pointer(painter, picture, monitor.size());
+    monitor_t& monitor = monitors_.at(selected_);
+    draw_kept(monitor.painting, painter, monitor.picture, picture);
+    draw_pointer(painter, picture, monitor.picture->size());
 }
 
-void view_port_t::draw_pointer(gl_painter_t& painter, const rect_t& picture, extent_t size) {
-    if (!is_active_ || !pointer_ || !shape_ || !shape_->image.has_pixels() ||
+void view_port_t::draw_pointer(painter_t& painter, const rect_t& picture, extent_t size) {
+    if (!shows_pointer() || !shape_ || !shape_->image.has_pixels() ||
         !rect_t(size).contains_point(*pointer_)) // but on another monitor
         return;
     const rect_t whole(shape_->image.size());
-    if (!pointer_texture_.belongs_to(painter)) {
-        pointer_texture_ = gl_texture_t(ref_ptr<gl_painter_t>(&painter), whole.extent());
-        pointer_texture_.upload(shape_->image, {&whole, 1});
-    }
     const auto scaled_x = [&](int64_t x) {
         return static_cast<int32_t>(picture.left + x * picture.width() / size.width);
     };
@@ -158,16 +177,21 @@ void view_port_t::draw_pointer(gl_painter_t& painter, const rect_t& picture, ext
         return static_cast<int32_t>(picture.top + y * picture.height() / size.height);
     };
     const point_t corner = *pointer_ - shape_->hotspot;
-    pointer_texture_.draw({scaled_x(corner.x),
-                           scaled_y(corner.y),
-                           scaled_x(corner.x + whole.right),
-                           scaled_y(corner.y + whole.bottom)},
-                          gl_texture_t::alpha_t::multiplied);
+    draw_kept(pointer_painting_,
+              painter,
+              shape_->image,
+              {scaled_x(corner.x),
+               scaled_y(corner.y),
+               scaled_x(corner.x + whole.right),
+               scaled_y(corner.y + whole.bottom)});
 }
 
 void view_port_t::on_presented() {
-    const callable_t<void()> drawn = drawn_; // which may end the view
-    if (monitors_.contains(selected_) && drawn)
+    const auto monitor = monitors_.find(selected_);
+    if (monitor == monitors_.end())
+        return;
+    monitor->second.is_seen = true;
+    if (const callable_t<void()> drawn = drawn_) // which may end the view
         drawn();
 }
 

@@ -9,12 +9,13 @@ namespace {
 
 struct test_surface_t : render_surface_t {
     extent_t size() const override { return view; }
-    void on_draw(callable_t<void(gl_painter_t&)> /*draw*/, callable_t<void()> /*presented*/) override {}
+    void on_draw(callable_t<void(painter_t&)> /*draw*/, callable_t<void()> p) override { presented = p; }
     void request_draw() override { ++requests; }
     void set_pointer(const ref_ptr<cursor_shape_t>& /*shape*/) override {}
 
     extent_t view;
     uint32_t requests = 0;
+    callable_t<void()> presented;
 };
 
 TEST(view_port, places_the_picture) {
@@ -46,6 +47,8 @@ TEST(view_port, maps_every_point_to_a_pixel) {
     view.show_picture(3, make_ref<remote_picture_t>(extent_t{100, 50}));
     EXPECT_FALSE(view.to_picture({0, 0})) << "another monitor is shown";
     view.select_monitor(3);
+    EXPECT_FALSE(view.to_picture({0, 0})) << "nobody has seen it yet";
+    surface.presented();
     view.set_mode(view_mode_t::stretch); // 25 pixels are free above and below
     EXPECT_EQ(view.to_picture({0, 25}), point_t(0, 0));
     EXPECT_EQ(view.to_picture({2, 27}), point_t(0, 0));
@@ -63,6 +66,7 @@ TEST(view_port, pans_only_what_is_larger) {
     view_port_t view(surface);
     view.show_picture(0, make_ref<remote_picture_t>(extent_t{400, 100}));
     view.set_mode(view_mode_t::original);
+    surface.presented();
     const uint32_t before = surface.requests;
     view.set_pan(0, 0.7F);
     EXPECT_EQ(surface.requests, before);
@@ -71,30 +75,24 @@ TEST(view_port, pans_only_what_is_larger) {
     EXPECT_EQ(view.to_picture({0, 50}), point_t(50, 0));
 }
 
-TEST(view_texture, finds_few_rectangles_for_marked_blocks) {
-    block_map_t all({1000, 500});
-    all.fill();
-    EXPECT_EQ(marked_rects(all), std::vector{rect_t(0, 0, 1000, 500)});
-
-    std::mt19937 random(1);
-    for (int round = 0; round < 200; ++round) {
-        const extent_t size = {static_cast<int32_t>(1 + random() % 200),
-                               static_cast<int32_t>(1 + random() % 200)};
-        block_map_t blocks(size);
-        for (uint32_t y = 0; y < blocks.rows(); ++y)
-            for (uint32_t x = 0; x < blocks.columns(); ++x)
-                blocks.row(y)[x] = random() % 3 ? 255 : 0;
-        const std::vector<rect_t> rects = marked_rects(blocks);
-        for (int32_t y = 0; y < size.height; ++y) {
-            for (int32_t x = 0; x < size.width; ++x) { // each pixel once, or not at all
-                const auto count = std::ranges::count_if(rects, [&](const rect_t& rect) {
-                    return rect.contains_point({x, y});
-                });
-                ASSERT_EQ(count, blocks.row(y / block_size)[x / block_size] ? 1 : 0);
-            }
-        }
-        for (const rect_t& rect : rects)
-            ASSERT_TRUE(rect_t(size).contains_rect(rect));
+TEST(view_port, shows_the_other_pointer_while_it_is_used) {
+    using enum remote_pointer_t;
+    struct {
+        remote_pointer_t mode;
+        bool is_idle;
+        bool is_seen;
+    } const cases[] = {
+        {automatic, false, true}, {automatic, true, false}, {shown, true, true}, {hidden, false, false}};
+    for (const auto& [mode, is_idle, is_seen] : cases) {
+        test_surface_t surface;
+        view_port_t view(surface);
+        view.set_active(true);
+        view.set_pointer_place(point_t{1, 1});
+        view.set_pointer_mode(mode);
+        view.set_pointer_place(point_t{1, 1}, is_idle);
+        const uint32_t before = surface.requests;
+        view.set_pointer_place({}); // a new picture is needed only where the pointer was seen
+        EXPECT_EQ(surface.requests > before, is_seen) << static_cast<int>(mode) << ", " << is_idle;
     }
 }
 

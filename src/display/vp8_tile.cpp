@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "base/errors/exception.h"
 #include "base/errors/log.h"
@@ -56,7 +57,9 @@ vp8_tile_encoder_t::~vp8_tile_encoder_t() {
 }
 
 void vp8_tile_encoder_t::set_quality(uint32_t quality) {
-    state_->config.rc_min_quantizer = worst_quantizer - std::min(quality, worst_quantizer);
+    const uint32_t quantizer = worst_quantizer - std::min(quality, worst_quantizer);
+    if (std::exchange(state_->config.rc_min_quantizer, quantizer) == quantizer)
+        return;
     if (const auto error = vpx_codec_enc_config_set(&state_->codec, &state_->config))
         log_write_l4(log(), "the quality isn't set (%i)", static_cast<int>(error));
 }

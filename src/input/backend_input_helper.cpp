@@ -22,9 +22,9 @@ int main(int, char** arguments) {
     blocker.block();
     x11.send([&] {
         using op_t = peer::key_t::op_t;
+        injector.press_key(&x11, {op_t::character, 0, U'\u4e00'});
         injector.press_key(&x11, {op_t::key, KC_LSHIFT, 0});
         injector.press_key(&x11, {op_t::key, KC_A, 0});
-        injector.press_key(&x11, {op_t::character, 0, U'\u4e00'});
         injector.press_button(&x11, {50, 50}, 1);
     });
     std::ofstream file(arguments[1]);

@@ -46,6 +46,7 @@ desktop_state_watch_t::~desktop_state_watch_t() {
     for (const int event : {cursor_event_, GenericEvent, PropertyNotify, ConfigureNotify})
         x11_.remove_handler(event, this);
     x11_.watch_remove(timer_);
+    x11_.send([this] { moves_ = nullptr; });
 }
 
 void desktop_state_watch_t::add_listener(desktop_state_listener_t& listener) {
@@ -77,6 +78,10 @@ void desktop_state_watch_t::set_rate(uint32_t per_second) {
 void desktop_state_watch_t::set_pointer_mode(pointer_mode_t mode) {
     x11_.send([&] {
         pointer_mode_ = mode;
+        if (mode == pointer_mode_t::never)
+            moves_ = nullptr;
+        else if (!moves_)
+            moves_ = std::make_unique<pointer_recorder_t>(x11_, [this] { look_soon(pointer); });
         look_soon(pointer);
     });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "base/names.h"
@@ -10,6 +11,7 @@
 #include "display/screen_layout.h"
 #include "input/keyboard_layout.h"
 #include "input/local_input_monitor.h"
+#include "input/pointer_recorder.h"
 
 namespace app {
 
@@ -65,7 +67,8 @@ private:
     std::vector<desktop_state_listener_t*> listeners_;
     uint32_t interval_us_ = 1'000'000 / 120;
     pointer_mode_t pointer_mode_ = pointer_mode_t::never;
-    uint32_t changes_ = 0; // to be looked at
+    std::unique_ptr<pointer_recorder_t> moves_; // while anybody is told of the pointer
+    uint32_t changes_ = 0;                      // to be looked at
     bool is_waiting_ = false;
     stopwatch_t last_look_;
     timer_thread_t timer_;

@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "input/key_codes.h"
 #include "input/test_devices.h"
 #include "input/test_typing.h"
 
@@ -24,6 +25,15 @@ protected:
         const bool works = std::ranges::count(keys_down(desktop_), 38) > 0;
         keyboard_.key(38, false);
         return works;
+    }
+
+    // How often a key of the real keyboard types while it is held. A program that reads has to run.
+    size_t times_held_key_types() {
+        const size_t before = read_file(desktop_.path("typed")).size();
+        keyboard_.key(38, true);
+        sleep_ms(500);
+        keyboard_.key(38, false);
+        return read_file(desktop_.path("typed")).size() - before;
     }
 
     test_desktop_t desktop_{{640, 480}, test_desktop_t::server_t::devices};
@@ -69,7 +79,7 @@ TEST_P(blocked_devices_t, do_nothing_until_the_last_viewer_gives_them_back) {
         EXPECT_TRUE(eventually([&] { return mouse_moves() && keyboard_works(); }));
         EXPECT_EQ(keys_down(desktop_), std::vector<int>());
         x11.send([&] {
-            EXPECT_EQ(told.front().size(), 2u);
+            EXPECT_EQ(told.front().size(), 3u);
             EXPECT_TRUE(told.back().empty());
         });
     }
@@ -80,7 +90,53 @@ TEST_P(blocked_devices_t, do_nothing_until_the_last_viewer_gives_them_back) {
     EXPECT_TRUE(eventually([&] { return mouse_moves(); }));
 }
 
+TEST_F(devices_t, repeat_keys_whoever_else_types) {
+    desktop_.run({"xset", "r", "rate", "100", "50"});
+    const child_process_t reader =
+        desktop_.start({HELPERS "/text_reader_helper", desktop_.path("typed"), "0"});
+    desktop_.wait_for_window("reader");
+    x_dispatcher_t x11;
+    const int viewer = 0;
+    for (const bool has_been_typed_on : {false, true}) { // as "xdotool" does
+        SCOPED_TRACE(has_been_typed_on);
+        if (has_been_typed_on)
+            desktop_.press("x");
+        else
+            EXPECT_GT(times_held_key_types(), 5u);
+        std::optional<input_injector_t> injector(x11);
+        EXPECT_GT(times_held_key_types(), 5u);
+        if (has_been_typed_on) {
+            injector.reset();
+            desktop_.press("x");
+            injector.emplace(x11);
+        }
+        // What a viewer holds repeats at his own computer.
+        const size_t before = read_file(desktop_.path("typed")).size();
+        const input_injector_t::typed_key_t key = {peer::key_t::op_t::key, KC_B, 0};
+        x11.send([&] { injector->press_key(&viewer, key); });
+        for (int attempt = 0; attempt < 2; ++attempt) {
+            sleep_ms(300);
+            desktop_.run({"xset", "r", "on"}); // as a desktop's settings do
+        }
+        x11.send([&] { injector->release_key(&viewer, key); });
+        EXPECT_EQ(read_file(desktop_.path("typed")).size(), before + 1);
+
+        EXPECT_GT(times_held_key_types(), 5u);
+        x11.send([&] {
+            injector->press_key(&viewer, key);
+            injector->release_key(&viewer, key);
+        });
+        injector.reset();
+        EXPECT_NE(desktop_.run({"xset", "q"}).find("auto repeat:  on"), std::string::npos);
+        EXPECT_GT(times_held_key_types(), 5u);
+    }
+}
+
 TEST_F(devices_t, work_again_after_their_blocker_was_killed) {
+    desktop_.run({"xset", "r", "rate", "100", "50"});
+    const child_process_t reader =
+        desktop_.start({HELPERS "/text_reader_helper", desktop_.path("typed"), "0"});
+    desktop_.wait_for_window("reader");
     const std::string file = desktop_.path("ready");
     child_process_t backend = start_program({.arguments = {HELPERS "/backend_input_helper", file}});
     ASSERT_TRUE(eventually([&] { return read_file(file.c_str()).find("ready") != std::string::npos; }));
@@ -93,10 +149,11 @@ TEST_F(devices_t, work_again_after_their_blocker_was_killed) {
     std::istringstream numbers(read_file(file.c_str()));
     for (uint32_t device = 0; numbers >> device;)
         devices.push_back(device);
-    EXPECT_EQ(devices.size(), 2u);
+    EXPECT_EQ(devices.size(), 3u);
     x_dispatcher_t x11;
     unblock_devices(x11, devices);
     EXPECT_TRUE(eventually([&] { return mouse_moves(); }));
+    EXPECT_GT(times_held_key_types(), 5u);
 
     const input_injector_t injector(x11);
     EXPECT_EQ(keys_down(desktop_), std::vector<int>());
@@ -127,6 +184,10 @@ TEST_F(devices_t, tell_when_their_user_is_there) {
         return is_told;
     }));
     local_input.remove_listener(&told);
+
+    const real_device_t screen(desktop_, "touchscreen");
+    screen.touch({100, 100});
+    EXPECT_TRUE(eventually([&] { return !local_input.is_idle(); }));
 }
 
 TEST(ubuntu_bionic_with_i915, reads_the_system_and_its_modules) {

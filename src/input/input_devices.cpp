@@ -33,6 +33,40 @@ uint32_t injected_keyboard(x_dispatcher_t& x11) {
     return found != devices.end() ? found->id : XkbUseCoreKbd;
 }
 
+uint32_t keyboard_used_last(x_dispatcher_t& x11) {
+    int count = 0;
+    uint32_t found = 0;
+    XIDeviceInfo* const devices =
+        x11.xinput_opcode() >= 0 ? XIQueryDevice(x11.display(), XIAllMasterDevices, &count) : nullptr;
+    for (const XIDeviceInfo& device : std::span(devices, static_cast<size_t>(devices ? count : 0))) {
+        for (int i = 0; device.use == XIMasterKeyboard && !found && i < device.num_classes; ++i) {
+            if (device.classes[i]->type == XIKeyClass)
+                found = static_cast<uint32_t>(device.classes[i]->sourceid);
+        }
+    }
+    if (devices)
+        XIFreeDeviceInfo(devices);
+    return found;
+}
+
+void use_keyboard(x_dispatcher_t& x11, uint32_t keyboard) {
+    constexpr unsigned unused = 8; // the lowest keycode, which no key has
+    if (XDevice* const device = XOpenDevice(x11.display(), keyboard)) {
+        XTestFakeDeviceKeyEvent(x11.display(), device, unused, False, nullptr, 0, 0);
+        XCloseDevice(x11.display(), device);
+    }
+}
+
+bool repeats_keys(x_dispatcher_t& x11, uint32_t keyboard) {
+    XkbDescPtr description = XkbGetMap(x11.display(), 0, keyboard);
+    const bool repeats = description &&
+                         XkbGetControls(x11.display(), XkbControlsEnabledMask, description) == Success &&
+                         description->ctrls->enabled_ctrls & XkbRepeatKeysMask;
+    if (description)
+        XkbFreeKeyboard(description, 0, True);
+    return repeats;
+}
+
 void release_device(x_dispatcher_t& x11, uint32_t id) {
     Display* const display = x11.display();
     XDevice* const device = XOpenDevice(display, id);
@@ -68,6 +102,8 @@ int select_xkb_events(x_dispatcher_t& x11) {
         XkbSelectEvents(x11.display(), keyboard, events, events);
         XkbSelectEventDetails(
             x11.display(), keyboard, XkbStateNotify, XkbAllStateComponentsMask, XkbGroupStateMask);
+        XkbSelectEventDetails(
+            x11.display(), keyboard, XkbControlsNotify, XkbAllControlsMask, XkbControlsEnabledMask);
     }
     return event_base + XkbEventCode;
 }

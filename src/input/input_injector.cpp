@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/system/clocks.h"
 #include "input/input_devices.h"
 #include "input/key_codes.h"
 
@@ -20,6 +21,8 @@ input_injector_t::input_injector_t(x_dispatcher_t& x11) : x11_(x11) {
             if (device.is_injected)
                 release_device(x11_, device.id);
         }
+        xkb_event_ = select_xkb_events(x11_);
+        x11_.add_handler(xkb_event_, {this, &input_injector_t::on_controls});
         set_repetition(false);
         spare_keys_ = std::make_unique<spare_keys_t>(x11_);
         map_ = std::make_unique<keyboard_map_t>(x11_);
@@ -27,6 +30,12 @@ input_injector_t::input_injector_t(x_dispatcher_t& x11) : x11_(x11) {
 }
 
 input_injector_t::~input_injector_t() {
+    uint32_t needed_us = 0;
+    x11_.send([&] {
+        x11_.remove_handler(xkb_event_, this);
+        needed_us = spare_keys_->needed_us();
+    });
+    sleep_ms(needed_us / 1000); // here, where nobody else waits for it
     x11_.send([this] {
         map_.reset();
         spare_keys_.reset();
@@ -36,28 +45,27 @@ input_injector_t::~input_injector_t() {
 }
 
 // The viewers' keys repeat at the viewers'. X would repeat one whose release the line holds up. Real
-// keyboards keep what their user has chosen; a change for the core keyboard reaches them all.
-void input_injector_t::set_repetition(bool is_last) {
-    Display* const display = x11_.display();
-    struct keyboard_t {
-        uint32_t id;
-        bool repeats;
-    };
-    std::vector<keyboard_t> real;
-    for (const input_device_t& device : input_devices(x11_)) {
-        if (device.is_injected || !device.is_keyboard)
-            continue;
-        if (XkbDescPtr controls = XkbGetMap(display, 0, device.id)) {
-            if (XkbGetControls(display, XkbRepeatKeysMask, controls) == Success)
-                real.push_back({device.id, (controls->ctrls->enabled_ctrls & XkbRepeatKeysMask) != 0});
-            XkbFreeKeyboard(controls, 0, True);
-        }
-    }
-    const bool repeats = is_last && (real.empty() || std::ranges::any_of(real, &keyboard_t::repeats));
-    XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbRepeatKeysMask, repeats ? XkbRepeatKeysMask : 0);
-    for (const keyboard_t& keyboard : real)
-        XkbChangeEnabledControls(
-            display, keyboard.id, XkbRepeatKeysMask, keyboard.repeats ? XkbRepeatKeysMask : 0);
+// keyboards keep what their user has chosen, also when this process is killed: only XTEST's changes. Where it
+// has been used last, the desktop's own keyboard is still a copy of what it was.
+void input_injector_t::set_repetition(bool on) {
+    const uint32_t keyboard = injected_keyboard(x11_);
+    if (keyboard == XkbUseCoreKbd)
+        return;
+    const std::vector<input_device_t> devices = input_devices(x11_);
+    const auto real = std::ranges::find_if(
+        devices, [](const input_device_t& device) { return device.is_keyboard && !device.is_injected; });
+    const bool repeats = on && (real == devices.end() || repeats_keys(x11_, real->id));
+    XkbChangeEnabledControls(x11_.display(), keyboard, XkbRepeatKeysMask, repeats ? XkbRepeatKeysMask : 0);
+    if (real != devices.end() && keyboard_used_last(x11_) == keyboard)
+        use_keyboard(x11_, real->id);
+}
+
+// The desktop's settings apply to all keyboards.
+void input_injector_t::on_controls(XEvent& event) {
+    const XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
+    if (xkb.any.xkb_type == XkbControlsNotify && xkb.ctrls.enabled_ctrl_changes & XkbRepeatKeysMask &&
+        xkb.ctrls.enabled_ctrls & XkbRepeatKeysMask && xkb.any.device == injected_keyboard(x11_))
+        set_repetition(false);
 }
 
 // Keys
@@ -71,8 +79,7 @@ input_injector_t::state_t input_injector_t::state() const {
 void input_injector_t::refresh_keymap() {
     if (!map_->is_stale())
         return;
-    spare_keys_->clear(); // or their characters would count as real keys
-    map_->read();
+    map_->read({spare_keys_.get(), &spare_keys_t::keysym});
     spare_keys_->set_keycodes(map_->free_keycodes());
 }
 
@@ -85,6 +92,7 @@ void input_injector_t::play(uint8_t keycode, bool is_down) {
 }
 
 void input_injector_t::press(const void* viewer, const typed_key_t& key, uint8_t keycode) {
+    spare_keys_->touch(keycode);
     if (!is_down(keycode)) {
         play(keycode, true);
     } else if (!map_->modifiers_of(keycode)) { // somebody holds it: it types again
@@ -97,6 +105,22 @@ void input_injector_t::press(const void* viewer, const typed_key_t& key, uint8_t
     });
     if (!is_held)
         keys_.push_back({viewer, key, keycode});
+}
+
+// Programs such as those made with Qt forget them when the keymap changes. Control, Alt and Super would do
+// something by themselves.
+void input_injector_t::press_modifiers_again() {
+    std::vector<uint8_t> again;
+    for (const held_key_t& held : keys_) {
+        const uint8_t modifiers = map_->modifiers_of(held.keycode);
+        if (modifiers && !(modifiers & (map_->shortcuts() | LockMask | map_->num_lock())) &&
+            std::ranges::count(again, held.keycode) == 0)
+            again.push_back(held.keycode);
+    }
+    for (const bool is_down : {false, true}) {
+        for (const uint8_t keycode : again)
+            play(keycode, is_down);
+    }
 }
 
 // In the active group, or in another one that is switched to for as long as it takes.
@@ -154,10 +178,19 @@ void input_injector_t::press_with(const keyboard_map_t::way_t& way, const state_
         XkbLockGroup(display, XkbUseCoreKbd, state.locked_group);
 }
 
+// Modifiers alone, and Alt + Tab.
+bool input_injector_t::changes_windows(const typed_key_t& key, uint8_t keycode) const {
+    if (key.op != op_t::key)
+        return false;
+    return map_->modifiers_of(keycode) ||
+           (key.key == KC_TAB && state().modifiers & map_->shortcuts() & ~ControlMask);
+}
+
 input_injector_t::outcome_t input_injector_t::press_key(const void* viewer, const typed_key_t& key) {
-    if (has_protected_focus())
-        return outcome_t::refused;
     refresh_keymap();
+    const uint8_t own_keycode = key_code_to_x_keycode(key.key);
+    if (has_protected_focus() && !changes_windows(key, own_keycode))
+        return outcome_t::refused;
 
     // One key of a viewer can't be down twice: with another character, its release has been lost.
     const auto same = std::ranges::find_if(keys_, [&](const held_key_t& held) {
@@ -167,7 +200,6 @@ input_injector_t::outcome_t input_injector_t::press_key(const void* viewer, cons
     if (same != keys_.end())
         release_key(viewer, same->key);
 
-    const uint8_t own_keycode = key_code_to_x_keycode(key.key);
     if (key.op == op_t::key) {
         if (!own_keycode) {
             log_write_l5(log_, "no key is %s", key_code_name(key.key));
@@ -201,9 +233,10 @@ input_injector_t::outcome_t input_injector_t::press_key(const void* viewer, cons
             return outcome_t::refused;
         }
         way = {.group = now.group, .keycode = found.keycode, .looks_at = LockMask, .wanted = 0};
+        if (found.is_new)
+            press_modifiers_again();
     }
     press_with(*way, now, [&] { press(viewer, key, way->keycode); });
-    spare_keys_->touch(way->keycode);
     return outcome_t::done;
 }
 

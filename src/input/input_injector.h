@@ -27,7 +27,8 @@ public:
     ~input_injector_t();                            // after all receivers
 
     // Where the local user decides about the viewers: no viewer presses a button on such a window, nor a key
-    // while it has the keyboard. Both hold when they return; the caller holds no lock.
+    // while it has the keyboard, but for those that lead to another window. Both hold when they return; the
+    // caller holds no lock.
     void protect_window(unsigned long window);
     void unprotect_window(unsigned long window);
 
@@ -66,12 +67,15 @@ private:
         uint8_t modifiers, locked_modifiers, group, locked_group;
     };
 
-    void set_repetition(bool is_last);
+    void on_controls(_XEvent& event);
+    void set_repetition(bool on);
     state_t state() const;
     void refresh_keymap();
+    bool changes_windows(const typed_key_t& key, uint8_t keycode) const;
     bool is_down(uint8_t keycode) const;
     void play(uint8_t keycode, bool is_down);
     void press(const void* viewer, const typed_key_t& key, uint8_t keycode);
+    void press_modifiers_again();
     std::optional<keyboard_map_t::way_t> find_way(char32_t character, const state_t& state) const;
     void press_with(const keyboard_map_t::way_t& way, const state_t& state, const callable_t<void()>& press);
     void let_go(const held_key_t& held);
@@ -82,6 +86,7 @@ private:
 
     const log_source_t log_{"input injector"};
     x_dispatcher_t& x11_;
+    int xkb_event_ = 0;
 
     // Only "x11" touches what follows.
     std::vector<unsigned long> protected_;

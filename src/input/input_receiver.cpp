@@ -83,7 +83,7 @@ void input_receiver_t::report_pointer(point_t place, bool is_idle) {
         peer::pointer_place_t record;
         record.x = place.x - monitor_.left;
         record.y = place.y - monitor_.top;
-        record.flag = is_idle;
+        record.is_idle = is_idle;
         send_(record);
     });
 }

@@ -7,6 +7,8 @@
 #include "input/key_codes.h"
 #include "input/test_typing.h"
 
+#include <X11/Xlib.h>
+
 namespace app {
 namespace {
 
@@ -128,6 +130,14 @@ TEST_F(remote_input_t, never_presses_on_a_protected_window) {
                                      input_trouble_t::click_refused,
                                      input_trouble_t::key_refused}));
 
+    // Keys that lead to another window work: a window manager takes the last one.
+    play({key(KC_LALT, true), key(KC_A, true), key(KC_TAB, true, U'a'), key(KC_TAB, true)});
+    EXPECT_EQ(keys_down(desktop_), (std::vector{23, 64}));
+    EXPECT_EQ(troubles(), std::vector<uint32_t>(2, input_trouble_t::key_refused));
+    play({key(KC_TAB, false), key(KC_LALT, false), key(KC_TAB, true)});
+    EXPECT_EQ(troubles(), std::vector<uint32_t>{input_trouble_t::key_refused});
+    XSync(display, 1);
+
     host_.injector.unprotect_window(window);
     play({pointer({150, 150}, pointer_t::left_down),
           pointer({150, 150}, pointer_t::left_up),
@@ -199,6 +209,11 @@ TEST_F(remote_input_t, viewers_hear_of_each_change_of_the_desktop_and_of_nothing
 
     play({pointer({33, 44})});
     EXPECT_TRUE(eventually([&] { return read().place == point_t{33, 44}; }));
+    host_.x11.send([&] { // as a program does, without any mouse
+        XWarpPointer(host_.x11.display(), 0, host_.x11.root_window(), 0, 0, 0, 0, 99, 88);
+    });
+    settle();
+    EXPECT_TRUE(eventually([&] { return read().place == point_t{99, 88}; }));
     set_layout(desktop_, {"us,de", ",", 1});
     EXPECT_TRUE(eventually([&] { return read().layout == 28; }));
     desktop_.run({"xsetroot", "-cursor_name", "watch"});

@@ -139,6 +139,7 @@ const char* key_code_name(uint16_t key); // "KC_Q"; "UNKNOWN" where there is no 
 // Each gives 0 where there is no counterpart.
 uint8_t key_code_to_x_keycode(uint16_t key);
 uint16_t x_keycode_to_key_code(uint8_t keycode);
+uint16_t keysym_to_key_code(uint32_t keysym); // of what a key does, not of the characters that it writes
 uint16_t virtual_key_to_key_code(uint8_t virtual_key); // the codes of older records
 uint8_t key_code_to_virtual_key(uint16_t key);
 

@@ -3,6 +3,8 @@
 #include <X11/X.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
 
+#include <algorithm>
+
 #include "input/key_codes.h"
 #include "input/keysyms.h"
 
@@ -23,7 +25,35 @@ static bool chooses_level(uint32_t keysym) { // AltGr and its kind
            keysym == XKB_KEY_Mode_switch;
 }
 
+// These change what his own keys write, or do nothing at all.
+static bool acts_here(uint32_t keysym) {
+    return keysym == XKB_KEY_VoidSymbol || keysym == XKB_KEY_Mode_switch || keysym == XKB_KEY_Shift_Lock ||
+           (keysym >= XKB_KEY_ISO_Group_Latch && keysym <= XKB_KEY_ISO_Last_Group_Lock);
+}
+
+constexpr uint32_t levels = Mod3Mask | Mod5Mask; // AltGr and its kind, where they are on
+
+struct modifier_t {
+    uint32_t bit;
+    uint16_t key, other_key;
+};
+static constexpr modifier_t modifiers[] = {
+    {ShiftMask, KC_LSHIFT, KC_RSHIFT},
+    {ControlMask, KC_LCTRL, KC_RCTRL},
+    {Mod1Mask, KC_LALT, KC_RALT},
+    {Mod4Mask, KC_LWIN, KC_RWIN},
+};
+
+static uint32_t modifier_of(uint16_t key) {
+    for (const modifier_t& modifier : modifiers) {
+        if (key == modifier.key || key == modifier.other_key)
+            return modifier.bit;
+    }
+    return 0;
+}
+
 void key_composer_t::set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
+    is_by_place_ = wanted == characters_t::none;
     has_keys_ = capabilities.has(capability_t::keyboard2);
     has_characters_ = has_keys_ && capabilities.has(capability_t::keyboard_unicode);
     wanted_ = has_characters_ ? wanted : characters_t::none;
@@ -32,6 +62,10 @@ void key_composer_t::set_peer(peer::capability_flags_t capabilities, characters_
 void key_composer_t::handle_key(const view_key_event_t& event) {
     locks_ = static_cast<uint16_t>((event.state & LockMask ? peer::key_t::caps_lock : 0) |
                                    (event.state & Mod2Mask ? peer::key_t::num_lock : 0));
+    const bool is_keypad_digit = event.keysym >= XKB_KEY_KP_0 && event.keysym <= XKB_KEY_KP_9;
+    if (is_keypad_digit && !is_by_place_ && !(event.state & ShiftMask)) // on some keyboards without Num Lock
+        locks_ |= peer::key_t::num_lock;
+    drop_modifiers(~event.state);
     const auto found = down_.find(event.keycode);
     if (event.is_down) {
         if (found == down_.end())
@@ -42,6 +76,25 @@ void key_composer_t::handle_key(const view_key_event_t& event) {
         const sent_t sent = found->second;
         down_.erase(found);
         send(sent, false);
+    } else { // it went down in another window
+        drop_modifiers(modifier_of(key_of(event, false)));
+    }
+}
+
+void key_composer_t::take_modifiers(uint32_t state) {
+    for (uint8_t i = 0; i < std::size(modifiers); ++i) {
+        const modifier_t& modifier = modifiers[i];
+        const bool is_held =
+            std::ranges::any_of(down_, [&](const auto& key) { return key.second.modifier == modifier.bit; });
+        if (state & modifier.bit && !is_held)
+            press(i, {op_t::key, modifier.key, 0, modifier.bit});
+    }
+}
+
+void key_composer_t::drop_modifiers(uint32_t dropped) {
+    for (uint8_t i = 0; i < std::size(modifiers); ++i) {
+        if (dropped & modifiers[i].bit && down_.erase(i))
+            send({op_t::key, modifiers[i].key, 0}, false);
     }
 }
 
@@ -61,14 +114,29 @@ dead_key_table_t::result_t key_composer_t::compose(uint32_t keysym, uint32_t& ch
         return result;
     if (other == dead_key_table_t::dead_key_composed)
         character = other_character;
-    else if (other == dead_key_table_t::dead_key_broken)
-        return result;
+    else if (other == dead_key_table_t::dead_key_broken) // the key that breaks it goes with it
+        return result == dead_key_table_t::dead_key_none ? dead_key_table_t::dead_key_more : result;
     return other == dead_key_table_t::dead_key_none ? result : other;
 }
 
+uint16_t key_composer_t::key_of(const view_key_event_t& event, bool is_by_place) const {
+    const uint16_t place = event.has_place ? x_keycode_to_key_code(event.keycode) : uint16_t{KC_INVALID};
+    if (is_by_place)
+        return event.keysym == XKB_KEY_Break ? uint16_t{KC_BREAK} : place;
+    if (acts_here(event.keysym))
+        return KC_INVALID;
+    if ((event.keysym == XKB_KEY_Meta_L || event.keysym == XKB_KEY_Meta_R) && !(event.state & ShiftMask))
+        return KC_LWIN;                // a key of its own, not Shift and Alt
+    if (event.keysym == XKB_KEY_Alt_R) // the right one may be AltGr there
+        return KC_LALT;
+    const uint16_t key = keysym_to_key_code(event.keysym);
+    return key ? key : place;
+}
+
 void key_composer_t::press(const view_key_event_t& event) {
-    const uint16_t key =
-        event.keysym == XKB_KEY_Break ? uint16_t{KC_BREAK} : x_keycode_to_key_code(event.keycode);
+    const uint16_t key = key_of(event, is_by_place_);
+    if (!is_modifier(event.keysym))
+        take_modifiers(event.state);
 
     if (wanted_ != characters_t::none && !is_modifier(event.keysym)) {
         uint32_t character = 0;
@@ -87,14 +155,14 @@ void key_composer_t::press(const view_key_event_t& event) {
     }
 
     const char32_t character = event.keysym == XKB_KEY_space ? 0 : keysym_character(event.keysym);
-    if (wanted_ == characters_t::all && chooses_level(event.keysym))
+    if (wanted_ != characters_t::none && chooses_level(event.keysym))
         return;
     if (character && key &&
-        (wanted_ == characters_t::all ||
-         (wanted_ == characters_t::accents && dead_key_table_t::is_accent(character))))
+        (wanted_ == characters_t::all || (wanted_ == characters_t::accents &&
+                                          (dead_key_table_t::is_accent(character) || event.state & levels))))
         press(event.keycode, {op_t::char_key, key, character});
     else if (key)
-        press(event.keycode, {op_t::key, key, 0});
+        press(event.keycode, {op_t::key, key, 0, modifier_of(key_of(event, false))});
     else if (has_characters_ && character) // the keys of on-screen keyboards, for instance
         press(event.keycode, {op_t::character, KC_INVALID, character});
     else

@@ -54,14 +54,14 @@ void keyboard_map_t::on_event(XEvent& event) {
         const XkbMapNotifyEvent& map = xkb.map;
         bool is_known = !(map.changed & ~(XkbKeySymsMask | XkbKeyActionsMask | XkbKeyBehaviorsMask));
         for (int i = 0; is_known && i < map.num_key_syms; ++i)
-            is_known = std::ranges::count(free_keycodes_, map.first_key_sym + i) > 0;
+            is_known = free_keycodes_.contains(static_cast<uint8_t>(map.first_key_sym + i));
         is_stale_ = is_stale_ || !is_known;
     } else if (xkb.any.xkb_type == XkbNewKeyboardNotify) {
         is_stale_ = true;
     }
 }
 
-void keyboard_map_t::read() {
+void keyboard_map_t::read(const callable_t<uint32_t(uint8_t keycode)>& lent) {
     is_stale_ = false;
     ways_.clear();
     key_modifiers_.fill(0);
@@ -75,12 +75,16 @@ void keyboard_map_t::read() {
     for (int keycode = map->min_key_code; keycode <= map->max_key_code; ++keycode) {
         const auto key = static_cast<uint8_t>(keycode);
         if (!has_symbols(map, keycode)) {
-            free_keycodes_.push_back(key);
+            free_keycodes_[key] = 0;
+            continue;
+        }
+        const KeySym first = XkbKeySymEntry(map, keycode, 0, 0);
+        if (const uint32_t keysym = lent(key); keysym && keysym == first) {
+            free_keycodes_[key] = keysym;
             continue;
         }
         group_count_ = std::max(group_count_, static_cast<uint8_t>(XkbKeyNumGroups(map, keycode)));
         const uint8_t modifiers = key_modifiers_[key] = map->map->modmap[keycode];
-        const KeySym first = XkbKeySymEntry(map, keycode, 0, 0);
         if (first == XKB_KEY_Num_Lock)
             num_lock_ |= modifiers;
         else if (first >= XKB_KEY_Control_L && first <= XKB_KEY_Hyper_R && first != XKB_KEY_Caps_Lock &&
@@ -126,8 +130,11 @@ void keyboard_map_t::read() {
         if (!device.is_keyboard || device.id == keyboard_)
             continue;
         if (const keymap_t other = read_keymap(x11_, device.id, XkbKeySymsMask)) {
-            std::erase_if(free_keycodes_, [&](uint8_t key) {
-                return key >= other->min_key_code && key <= other->max_key_code && has_symbols(other, key);
+            std::erase_if(free_keycodes_, [&](const auto& key) {
+                const auto [keycode, keysym] = key;
+                return keycode >= other->min_key_code && keycode <= other->max_key_code &&
+                       has_symbols(other, keycode) &&
+                       (!keysym || XkbKeySymEntry(other, keycode, 0, 0) != keysym);
             });
         }
     }

@@ -5,8 +5,8 @@
 #include <map>
 #include <optional>
 #include <utility>
-#include <vector>
 
+#include "base/containers/callable.h"
 #include "base/names.h"
 #include "display/x_dispatcher.h"
 
@@ -22,7 +22,8 @@ public:
     ~keyboard_map_t();
 
     bool is_stale() const { return is_stale_; } // the keymap has changed
-    void read();
+    // What `lent` tells of a keycode is no use of it: the keysym that it writes meanwhile, or 0.
+    void read(const callable_t<uint32_t(uint8_t keycode)>& lent);
 
     struct way_t { // to write a character
         uint8_t group = 0;
@@ -41,9 +42,8 @@ public:
         return shortcuts_;
     } // Control, Alt, Super: they make a command of a character
 
-    const std::vector<uint8_t>& free_keycodes() const {
-        return free_keycodes_;
-    } // without a use on any keyboard
+    // Without a use on any keyboard, each with the keysym that is lent to it.
+    const std::map<uint8_t, uint32_t>& free_keycodes() const { return free_keycodes_; }
 
 private:
     void on_event(_XEvent& event);
@@ -58,7 +58,7 @@ private:
     uint8_t group_count_ = 0;
     uint8_t num_lock_ = 0;
     uint8_t shortcuts_ = 0;
-    std::vector<uint8_t> free_keycodes_;
+    std::map<uint8_t, uint32_t> free_keycodes_;
 };
 
 } // namespace app

@@ -3,16 +3,22 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 
+#include <algorithm>
+
 #include "base/system/clocks.h"
 #include "input/input_devices.h"
 
 namespace app {
 
+static constexpr int activities[] = {
+    XI_RawMotion, XI_RawButtonPress, XI_RawKeyPress, XI_RawTouchBegin, XI_RawTouchUpdate};
+
 local_input_monitor_t::local_input_monitor_t(x_dispatcher_t& x11) : x11_(x11) {
     x11_.send([this] {
         x11_.add_handler(GenericEvent, {this, &local_input_monitor_t::on_event});
-        for (const int event : {XI_RawMotion, XI_RawButtonPress, XI_RawKeyPress, XI_HierarchyChanged})
+        for (const int event : activities)
             x11_.select_xi_event(event, false);
+        x11_.select_xi_event(XI_HierarchyChanged, false);
         find_devices();
         x11_.watch_add(timer_, {this, &local_input_monitor_t::on_timer});
     });
@@ -63,8 +69,7 @@ void local_input_monitor_t::on_event(XEvent& event) {
         find_devices();
         return;
     }
-    if (event.xcookie.evtype != XI_RawMotion && event.xcookie.evtype != XI_RawButtonPress &&
-        event.xcookie.evtype != XI_RawKeyPress)
+    if (std::ranges::count(activities, event.xcookie.evtype) == 0)
         return;
     const auto* const raw = static_cast<const XIRawEvent*>(event.xcookie.data);
     if (is_blocked_ || !real_devices_.contains(static_cast<uint32_t>(raw->deviceid)))

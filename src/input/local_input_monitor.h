@@ -12,8 +12,8 @@
 
 namespace app {
 
-// The one clock of the local user's activity: when he last touched a real keyboard or mouse. What viewers do
-// here doesn't count.
+// The one clock of the local user's activity: when he last touched a real keyboard, mouse or touchscreen.
+// What viewers do here doesn't count.
 //
 // All operations may be called on any thread, without a lock.
 class local_input_monitor_t {

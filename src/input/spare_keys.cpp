@@ -15,6 +15,10 @@ namespace app {
 static constexpr uint64_t keep_us = 500'000;
 static constexpr uint64_t change_us = 5'000; // between two changes, of which every program hears
 
+// Between any key and a change. At its first key a program reads the keymap and asks to hear of changes, and
+// misses one between the two.
+static constexpr uint64_t press_us = 10'000;
+
 static uint64_t now_us() {
     return monotonic_ms() * 1000;
 }
@@ -56,28 +60,33 @@ spare_keys_t::spare_keys_t(x_dispatcher_t& x11)
 }
 
 spare_keys_t::~spare_keys_t() {
-    clear();
-}
-
-void spare_keys_t::set_keycodes(const std::vector<uint8_t>& keycodes) {
-    clear();
-    keys_.clear();
-    for (const uint8_t keycode : keycodes)
-        keys_.push_back({.keycode = keycode});
-}
-
-void spare_keys_t::clear() {
-    uint64_t last_use = 0;
-    for (const key_t& key : keys_)
-        last_use = std::max(last_use, key.last_use_us);
-    if (const uint64_t silence = now_us() - last_use; last_use && silence < keep_us)
-        sleep_ms(static_cast<uint32_t>((keep_us - silence) / 1000));
     for (key_t& key : keys_) {
         if (key.keysym)
             set(key, 0);
     }
     XDeleteProperty(x11_.display(), x11_.root_window(), property_);
     XSync(x11_.display(), False);
+}
+
+void spare_keys_t::set_keycodes(const std::map<uint8_t, uint32_t>& keycodes) {
+    const std::vector<key_t> before = std::exchange(keys_, {});
+    for (const auto& [keycode, keysym] : keycodes) {
+        const auto known = std::ranges::find(before, keycode, &key_t::keycode);
+        keys_.push_back({keycode, keysym, known != before.end() ? known->last_use_us : 0});
+    }
+}
+
+uint32_t spare_keys_t::keysym(uint8_t keycode) const {
+    const auto key = std::ranges::find(keys_, keycode, &key_t::keycode);
+    return key != keys_.end() ? key->keysym : 0;
+}
+
+uint32_t spare_keys_t::needed_us() const {
+    uint64_t last_use = 0;
+    for (const key_t& key : keys_)
+        last_use = std::max(last_use, key.last_use_us);
+    const uint64_t silence = now_us() - last_use;
+    return last_use && silence < keep_us ? static_cast<uint32_t>(keep_us - silence) : 0;
 }
 
 spare_keys_t::found_t spare_keys_t::take(uint32_t keysym, const std::vector<uint8_t>& down) {
@@ -93,19 +102,21 @@ spare_keys_t::found_t spare_keys_t::take(uint32_t keysym, const std::vector<uint
     if (!oldest)
         return {};
     const uint64_t now = now_us();
-    const uint64_t free_at =
-        std::max(oldest->last_use_us ? oldest->last_use_us + keep_us : 0, last_change_us_ + change_us);
+    const uint64_t free_at = std::max({oldest->last_use_us ? oldest->last_use_us + keep_us : 0,
+                                       last_change_us_ + change_us,
+                                       last_press_us_ + press_us});
     if (now < free_at)
         return {.wait_us = static_cast<uint32_t>(free_at - now)};
     last_change_us_ = now;
     set(*oldest, keysym);
-    return {.keycode = oldest->keycode};
+    return {.keycode = oldest->keycode, .is_new = true};
 }
 
 void spare_keys_t::touch(uint8_t keycode) {
+    last_press_us_ = now_us();
     const auto key = std::ranges::find(keys_, keycode, &key_t::keycode);
     if (key != keys_.end())
-        key->last_use_us = now_us();
+        key->last_use_us = last_press_us_;
 }
 
 void spare_keys_t::set(key_t& key, uint32_t keysym) {

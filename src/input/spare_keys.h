@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "base/names.h"
@@ -14,18 +15,21 @@ namespace app {
 class spare_keys_t {
 public:
     explicit spare_keys_t(x_dispatcher_t& x11); // takes back what a killed predecessor has left
-    ~spare_keys_t();                            // waits until programs have looked up the last key
+    ~spare_keys_t();                            // takes all characters away
 
-    void set_keycodes(const std::vector<uint8_t>& keycodes);
-    void clear(); // takes all characters away
+    // What the free keycodes write, 0 for nothing. Those that aren't any more keep what they have now.
+    void set_keycodes(const std::map<uint8_t, uint32_t>& keycodes);
+    uint32_t keysym(uint8_t keycode) const; // 0 where it has none from here
 
     struct found_t {
         uint8_t keycode = 0;  // 0 where there is none
         uint32_t wait_us = 0; // or ask again after this time
+        bool is_new = false;  // the keymap has changed for it
     };
     // The keycode that writes this keysym, as none of those does that are down.
     found_t take(uint32_t keysym, const std::vector<uint8_t>& down);
-    void touch(uint8_t keycode); // it has been pressed
+    void touch(uint8_t keycode); // any keycode, which has been pressed
+    uint32_t needed_us() const;  // for so long programs may still look up the last one
 
 private:
     struct key_t {
@@ -38,7 +42,7 @@ private:
     x_dispatcher_t& x11_;
     const unsigned long property_;
     std::vector<key_t> keys_;
-    uint64_t last_change_us_ = 0;
+    uint64_t last_change_us_ = 0, last_press_us_ = 0;
 };
 
 } // namespace app

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <X11/extensions/XI2.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -42,6 +43,18 @@ public:
         event.valuators.valuators[0] = right;
         event.valuators.valuators[1] = down;
         play(event, XF86IT_EVENT_MOTION);
+    }
+
+    void touch(point_t at) const { // and lets go
+        for (const int type : {XI_TouchBegin, XI_TouchEnd}) {
+            xf86ITEventTouch event{};
+            event.touchid = 1;
+            event.touch_type = static_cast<uint32_t>(type);
+            event.valuators.mask[0] = 3;
+            event.valuators.valuators[0] = at.x;
+            event.valuators.valuators[1] = at.y;
+            play(event, XF86IT_EVENT_TOUCH);
+        }
     }
 
 private:

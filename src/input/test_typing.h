@@ -9,6 +9,7 @@
 #include <X11/extensions/XTest.h>
 #include <xkbcommon/xkbcommon.h>
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -24,6 +25,7 @@
 #include "base/bytes/writer.h"
 #include "base/system/clocks.h"
 #include "base/test_desktop.h"
+#include "input/borrowed_keys.h"
 #include "input/input_receiver.h"
 #include "input/key_composer.h"
 
@@ -85,6 +87,19 @@ inline void press_real_key(const test_desktop_t& desktop, uint8_t keycode, int i
 struct stroke_t {
     uint8_t keycode;
     std::vector<uint8_t> modifiers; // that he holds for it
+
+    void press(Display* keyboard) const {
+        const auto key = [&](uint8_t number, int is_down) {
+            XTestFakeKeyEvent(keyboard, number, is_down, 0);
+            XSync(keyboard, 0);
+        };
+        for (const uint8_t modifier : modifiers)
+            key(modifier, true);
+        key(keycode, true);
+        key(keycode, false);
+        for (const uint8_t modifier : modifiers)
+            key(modifier, false);
+    }
 };
 
 class typist_t {
@@ -211,7 +226,8 @@ class viewer_t {
 public:
     viewer_t(const std::string& display, viewer_line_t line)
         : display_(XOpenDisplay(display.c_str())), keyboard_(XOpenDisplay(display.c_str())),
-          line_(std::move(line)), composer_([this](peer::record_t& record) { send(record); }) {
+          line_(std::move(line)), x11_(display.c_str()), borrowed_keys_(x11_),
+          composer_([this](peer::record_t& record) { send(record); }) {
         window_ = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 300, 200, 0, 0, 0);
         XSelectInput(display_, window_, KeyPressMask | KeyReleaseMask | StructureNotifyMask);
         XMapWindow(display_, window_);
@@ -239,18 +255,13 @@ public:
         composer_.set_peer(capabilities, wanted);
     }
 
+    void set_pause(uint32_t ms) { pause_ms_ = ms; } // the window is busy for so long before each key
+
     void key(uint8_t keycode, bool is_down) {
         XTestFakeKeyEvent(keyboard_, keycode, is_down, 0);
         XSync(keyboard_, 0);
     }
-    void press(const stroke_t& stroke) {
-        for (const uint8_t modifier : stroke.modifiers)
-            key(modifier, true);
-        key(stroke.keycode, true);
-        key(stroke.keycode, false);
-        for (const uint8_t modifier : stroke.modifiers)
-            key(modifier, false);
-    }
+    void press(const stroke_t& stroke) { stroke.press(keyboard_); }
 
 private:
     void run() {
@@ -263,14 +274,18 @@ private:
                 XRefreshKeyboardMapping(&event.xmapping);
             if (event.type != KeyPress && event.type != KeyRelease)
                 continue;
+            sleep_ms(pause_ms_);
             KeySym keysym = 0;
             char text[16];
             XLookupString(&event.xkey, text, sizeof(text), &keysym, nullptr);
+            view_key_event_t key = {.keycode = static_cast<uint8_t>(event.xkey.keycode),
+                                    .keysym = static_cast<uint32_t>(keysym),
+                                    .state = event.xkey.state,
+                                    .is_down = event.type == KeyPress,
+                                    .time = static_cast<uint32_t>(event.xkey.time)};
+            borrowed_keys_.correct(key);
             const std::lock_guard lock(mutex_);
-            composer_.handle_key({.keycode = static_cast<uint8_t>(event.xkey.keycode),
-                                  .keysym = static_cast<uint32_t>(keysym),
-                                  .state = event.xkey.state,
-                                  .is_down = event.type == KeyPress});
+            composer_.handle_key(key);
         }
     }
 
@@ -294,6 +309,9 @@ private:
     Display* const keyboard_;
     Window window_ = 0;
     const viewer_line_t line_;
+    std::atomic<uint32_t> pause_ms_ = 0;
+    x_dispatcher_t x11_;
+    borrowed_keys_t borrowed_keys_;
     std::mutex mutex_; // guards the composer
     key_composer_t composer_;
     uint8_t number_ = 0;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/text/utf8.h"
+#include "input/key_codes.h"
 #include "input/keyboard_layout.h"
 #include "input/test_typing.h"
 
@@ -36,7 +37,7 @@ protected:
         std::ofstream(host_desktop_.path("typed")); // empties it
     }
 
-    const test_desktop_t viewer_desktop_{{640, 480}};
+    test_desktop_t viewer_desktop_{{640, 480}};
     test_desktop_t host_desktop_{{640, 480}};
 };
 
@@ -138,6 +139,103 @@ TEST_F(typing_t, composes_as_programs_there_do) {
     }
 }
 
+// Whatever the viewer has made of his keyboard, each key does there what it does in his own programs.
+TEST_F(typing_t, follows_the_options_of_the_viewers_keyboard) {
+    constexpr uint8_t escape = 9, key_7 = 79, caps = 66, control = 37, alt = 64, super = 133, menu = 135,
+                      right_control = 105, right_alt = 108, right_super = 134, key_o = 32, key_e = 26,
+                      key_a = 38, key_q = 24, key_x = 53;
+    static constexpr const char* options[] = {"",
+                                              "ctrl:nocaps",
+                                              "ctrl:swapcaps",
+                                              "ctrl:swap_lalt_lctl",
+                                              "ctrl:menu_rctrl",
+                                              "caps:escape",
+                                              "caps:swapescape",
+                                              "caps:backspace",
+                                              "caps:super",
+                                              "caps:ctrl_modifier",
+                                              "caps:none",
+                                              "caps:shiftlock",
+                                              "altwin:swap_lalt_lwin",
+                                              "altwin:swap_alt_win",
+                                              "altwin:ctrl_alt_win",
+                                              "altwin:menu_win",
+                                              "altwin:meta_win",
+                                              "compose:caps",
+                                              "grp:caps_toggle",
+                                              "lv3:caps_switch",
+                                              "lv3:ralt_switch",
+                                              "numpad:mac"};
+    const stroke_t strokes[] = {{caps, {}},
+                                {key_o, {}},
+                                {key_e, {}},
+                                {caps, {}},
+                                {escape, {}},
+                                {key_a, {}},
+                                {escape, {}},
+                                {key_7, {}},
+                                {key_q, {caps}},
+                                {key_q, {}},
+                                {key_q, {caps}},
+                                {key_a, {control}},
+                                {key_a, {alt}},
+                                {key_a, {super}},
+                                {key_a, {menu}},
+                                {key_a, {right_control}},
+                                {key_q, {right_alt}},
+                                {key_a, {right_super}},
+                                {key_x, {}}}; // the end
+    const struct {
+        const char *from, *to;
+        characters_t wanted;
+    } keyboards[] = {{"us", "us", characters_t::accents},
+                     {"de", "de", characters_t::accents},
+                     {"us", "de", characters_t::all}};
+    const auto set_option = [&](const char* layout, const char* option) {
+        viewer_desktop_.run({"setxkbmap", "-layout", layout, "-option", "", "-option", option});
+    };
+    const auto read = [](const test_desktop_t& desktop) {
+        std::string all;
+        EXPECT_TRUE(eventually([&] {
+            all = read_file(desktop.path("typed").c_str());
+            return all.ends_with('x') || all.ends_with('X');
+        }));
+        std::ofstream(desktop.path("typed")); // empties it
+        return all;
+    };
+
+    std::map<std::pair<std::string, std::string>, std::string> expected;
+    {
+        const child_process_t own_program =
+            viewer_desktop_.start({HELPERS "/text_reader_helper", viewer_desktop_.path("typed"), "0"});
+        viewer_desktop_.wait_for_window("reader");
+        Display* const keyboard = XOpenDisplay(viewer_desktop_.display().c_str());
+        for (const char* const layout : {"us", "de"}) {
+            for (const char* const option : options) {
+                set_option(layout, option);
+                for (const stroke_t& stroke : strokes)
+                    stroke.press(keyboard);
+                expected[{layout, option}] = read(viewer_desktop_);
+            }
+        }
+        XCloseDisplay(keyboard);
+    }
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
+    for (const auto& [from, to, wanted] : keyboards) {
+        set_layout(host_desktop_, {to, ""});
+        viewer.set_peer(all_capabilities, wanted);
+        for (const char* const option : options) {
+            SCOPED_TRACE(std::string(from) + " to " + to + " " + option);
+            set_option(from, option);
+            for (const stroke_t& stroke : strokes)
+                viewer.press(stroke);
+            EXPECT_EQ(read(host_desktop_), (expected[{from, option}]));
+        }
+    }
+}
+
 // Each understands keys in its own way.
 TEST_F(typing_t, arrives_in_any_kind_of_program) {
     const std::string file = host_desktop_.path("typed");
@@ -173,6 +271,27 @@ TEST_F(typing_t, arrives_in_any_kind_of_program) {
         type(U"É Hello, World! ê ï €~ 0189 é");
         const std::string expected = "Hello, World! ê ï €~ 0189 é";
         EXPECT_TRUE(eventually([&] { return typed().ends_with(expected); })) << typed();
+    }
+}
+
+// Such a program puts each character that the keyboard lacks on a free keycode, for a moment. A window that
+// is busy for longer looks at each too late. On a busy machine nobody sees every one in time, so that some
+// attempts may fail.
+TEST_F(typing_t, gets_what_other_programs_type_for_the_viewer) {
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
+    viewer.set_pause(15);
+    const std::string wanted = "Grüße, привет, Ελλάδα, שלום (12) Ăâ ДдЖж ώς ñ€ the end!";
+    for (const characters_t characters : {characters_t::accents, characters_t::all}) {
+        viewer.set_peer(all_capabilities, characters);
+        std::string last;
+        EXPECT_TRUE(eventually([&] {
+            std::ofstream(host_desktop_.path("typed")); // empties it
+            viewer_desktop_.run({"xdotool", "type", "--delay", "12", "--", wanted});
+            eventually([&] { return (last = typed()).ends_with("!"); });
+            return last == wanted;
+        })) << last;
     }
 }
 
@@ -237,11 +356,73 @@ TEST_F(typing_t, writes_500_characters_that_no_key_has) {
     std::string expected;
     for (char32_t character = U'\u4e00'; character < U'\u4e00' + 500; ++character)
         expected += utf8(character);
-    // A program reads the keymap at its first key, and misses what changes right then.
-    for (const std::string& part : {std::string("a"), expected}) {
-        host.deliver(text_record(part));
-        expect_typed(part);
+    expected = "a" + expected; // at its first key a program reads the keymap, and could miss what changes
+    host.deliver(text_record(expected));
+    expect_typed(expected);
+}
+
+TEST_F(typing_t, takes_a_modifier_along_that_is_held_already) {
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_);
+    constexpr uint8_t control = 37, key_c = 54;
+    Display* const keyboard = XOpenDisplay(viewer_desktop_.display().c_str());
+    XTestFakeKeyEvent(keyboard, control, true, 0);
+    XSync(keyboard, 0);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver}); // gets the keyboard
+    viewer.set_peer(all_capabilities, characters_t::all);
+    viewer.press({key_c, {}});
+    XTestFakeKeyEvent(keyboard, control, false, 0);
+    XSync(keyboard, 0);
+    XCloseDisplay(keyboard);
+    viewer.press({key_c, {}});
+    expect_typed("<control+c>c");
+    EXPECT_TRUE(eventually([&] { return keys_down(host_desktop_).empty(); }));
+}
+
+// Each new character changes the keymap, after which Qt forgets the modifiers that are down.
+TEST_F(typing_t, keeps_shift_down_while_characters_come_that_no_key_has) {
+    host_desktop_.start_window_manager();
+    const child_process_t program = host_desktop_.start({"/usr/bin/python3",
+                                                         "-c",
+                                                         R"(
+import sys
+from PyQt5.QtWidgets import QApplication, QLineEdit
+application = QApplication([])
+entry = QLineEdit()
+entry.setWindowTitle('reader')
+entry.textChanged.connect(lambda text: open(sys.argv[1], 'w').write(text))
+entry.show()
+application.exec()
+)",
+                                                         host_desktop_.path("typed")},
+                                                        {"LC_ALL=C.UTF-8"});
+    host_desktop_.wait_for_window("reader");
+    host_t host(host_desktop_);
+    const auto key = [&](uint16_t code, char32_t character, bool is_down) {
+        const auto record = make_ref<peer::key_t>();
+        record->op = character ? peer::key_t::op_t::character : peer::key_t::op_t::key;
+        record->key = code;
+        record->code_point = character;
+        record->flags = is_down ? 0 : peer::key_t::release;
+        host.deliver(record);
+    };
+    EXPECT_TRUE(eventually([&] { // until it has the keyboard, keys go elsewhere
+        host.deliver(text_record("a"));
+        sleep_ms(50);
+        return !typed().empty();
+    }));
+    const std::string before = typed();
+    std::string expected;
+    key(KC_LSHIFT, 0, true);
+    for (const char32_t character : std::u32string_view(U"БЖЩ")) {
+        key(KC_INVALID, character, true);
+        key(KC_INVALID, character, false);
+        key(KC_B, 0, true);
+        key(KC_B, 0, false);
+        expected += utf8(character) + "B";
     }
+    key(KC_LSHIFT, 0, false);
+    EXPECT_TRUE(eventually([&] { return typed().ends_with(expected); })) << typed();
 }
 
 TEST_F(typing_t, commands_reach_the_same_key_in_another_alphabet) {

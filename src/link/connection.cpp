@@ -20,6 +20,10 @@ void connection_t::accept(uint32_t call) {
     worker_->accept(call);
 }
 
+void connection_t::report_refusal(refusal_t reason) {
+    worker_->tell_relay(connection_flags_packet_t::is_refused, static_cast<uint16_t>(reason));
+}
+
 const remote_t& connection_t::remote() const {
     return worker_->remote();
 }

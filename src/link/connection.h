@@ -50,12 +50,19 @@ public:
 
     // One of the two, once. Either leads to a connect_msg_t, or to a close_msg_t that tells why not:
     //
-    //   result_relay_offline             there is no relay network, for an ID or an alias
+    //   result_relay_offline             there is no relay network, for an ID or an alias, or no line to it
+    //                                    within 15 seconds
+    //   result_wrong_clock               there is none because this computer's clock is behind
     //   result_client_offline            the other computer isn't there, or result_client_offline_wakeable
     //
     // The token is that of the signed-in account.
     void connect(const endpoint_t& who, bool only_through_relay = false, const blob_t& token = {});
     void accept(uint32_t call); // the number of a vorlix_node::call_msg_t
+
+    // Tells the relay that this computer, which was called, lets nobody in, and why. The session ends by its
+    // own records.
+    enum class refusal_t : uint16_t { locked_out = 3, no_login = 4, rejected = 6, not_listed = 7 };
+    void report_refusal(refusal_t reason);
 
     const remote_t& remote() const; // complete with the connect_msg_t; its ID also when the other is offline
     // Nothing gets through, for a second or longer. It may go on as before: one that is gone ends the

@@ -24,6 +24,8 @@ constexpr uint32_t enough_read = 64 << 10;      // before he may go on
 constexpr uint32_t reader_time = 10000;         // ms: others share the line that isn't read
 constexpr uint32_t acknowledgement_time = 5000; // ms, without a relay
 constexpr uint32_t rest_time = 5000;            // ms
+constexpr uint32_t relay_time = 15000;          // ms, for this computer's own line
+constexpr uint32_t heartbeat_interval = 20000;  // ms
 constexpr size_t fingerprint_size = 20;
 
 bool is_in_own_subnet(ipv4_t address) {
@@ -77,8 +79,10 @@ void connection_worker_t::run(const callable_t<result_t()>& set_up) {
 }
 
 void connection_worker_t::serve() {
-    for (fiber::timer_t* const timer : {&move_timer_, &reader_timer_, &rest_timer_})
+    for (fiber::timer_t* const timer : {&move_timer_, &reader_timer_, &rest_timer_, &heartbeat_})
         timer->bind();
+    if (has_heartbeat_)
+        beat();
     const auto is_done = [this] { return result_ ? !owner_ || is_end_told_ : !owner_ && rest_.is_empty(); };
     while (!is_done()) {
         const auto message = fiber::fiber_receive();
@@ -94,7 +98,7 @@ void connection_worker_t::serve() {
         if (!is_handled)
             end(result_aborted);
     }
-    for (fiber::timer_t* const timer : {&move_timer_, &reader_timer_, &rest_timer_})
+    for (fiber::timer_t* const timer : {&move_timer_, &reader_timer_, &rest_timer_, &heartbeat_})
         timer->unbind();
     end(result_closed);
 }
@@ -134,11 +138,11 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
                                             const blob_t& token) {
     if (!who.is_set())
         return result_invalid_address;
+    if (!lines_.is_open())
+        return result_relay_offline;
     const auto client = lines_.client();
-    if (!lines_.is_open() || client->state() != packet_client_t::state_t::connected)
-        return lines_.is_open() && client->close_result() == vorlix_invalid_ver
-                   ? result_t(vorlix_invalid_ver)
-                   : result_t(result_relay_offline);
+    if (const result_t result = client->wait_for_line(relay_time); !result.is_success())
+        return result;
     connect_target_t target;
     if (const result_t result = client->resolve(who, target, token); !result.is_success())
         return result;
@@ -163,6 +167,7 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
     const result_t result = relay_route_->call(target.id, number_->number(), wants_direct, token, answer);
     if (!result.is_success())
         return result;
+    has_heartbeat_ = lines_.has_heartbeat();
     remote_.is_scam = answer->flags & punch_response_t::is_scam;
     begin_by_relay(peer, answer->tag, answer->addresses, port);
     return result;
@@ -274,6 +279,8 @@ void connection_worker_t::handle(const fiber::msg_t& message) {
     }
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, move_timer_))
         return end(relay_result_);
+    if (msg_cast<fiber::timer_t::expired_msg_t>(message, heartbeat_))
+        return beat();
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, rest_timer_))
         return end(result_timeout);
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, reader_timer_)) {
@@ -408,6 +415,29 @@ void connection_worker_t::release() {
     }
 }
 
+// What the relay hears
+
+void connection_worker_t::tell_relay(uint16_t flags, uint16_t reason) {
+    if (!relay_)
+        return;
+    connection_flags_packet_t packet;
+    packet.protocol_version = relay_.line->line().version;
+    packet.tag = number_->number();
+    packet.flags = flags;
+    packet.reason = reason;
+    (void)relay_.line->send_packet(packet);
+}
+
+// Relays may end a session that is silent.
+void connection_worker_t::beat() {
+    if (!relay_)
+        return;
+    word_pair_packet_t packet;
+    packet.tag = number_->number();
+    (void)relay_.line->send_packet(packet);
+    heartbeat_.start(heartbeat_interval);
+}
+
 // The end
 
 void connection_worker_t::let_go() {
@@ -464,6 +494,7 @@ void connection_worker_t::on_direct_line() {
     log_write_l6(log_, "moves to a direct line");
     (void)relay_.line->send_blob(relay_.tag, std::array<uint8_t, 1>{marker_block});
     output_ = output_t::moving;
+    tell_relay(connection_flags_packet_t::is_direct);
     if (owes_acknowledgement_)
         acknowledge();
 }

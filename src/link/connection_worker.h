@@ -31,6 +31,7 @@ public:
     uint32_t write(std::span<const uint8_t> bytes);
     uint32_t read(std::span<uint8_t> buffer);
     void request_room();
+    void tell_relay(uint16_t flags, uint16_t reason = 0); // as connection_flags_packet_t has them
     void let_go();
 
     const remote_t& remote() const { return remote_; }
@@ -73,6 +74,8 @@ private:
     void hold(const ref_ptr<packet_client_t>& line);
     void release();
 
+    void beat();
+
     void on_direct_line();
     void on_marker();
     void acknowledge();
@@ -98,6 +101,7 @@ private:
     bool is_ended_directly_ = false; // by the other end, but some of its data are still under way
     result_t relay_result_;
     bool wants_room_ = false;
+    bool has_heartbeat_ = false;
 
     byte_fifo_t input_{0};           // unread
     ref_ptr<packet_client_t> held_;  // the line that isn't read, because of that
@@ -106,7 +110,7 @@ private:
     std::optional<result_t> result_; // since it has ended
     bool is_end_told_ = false;
 
-    fiber::timer_t move_timer_{false}, reader_timer_{false}, rest_timer_{false};
+    fiber::timer_t move_timer_{false}, reader_timer_{false}, rest_timer_{false}, heartbeat_{false};
 };
 
 } // namespace vorlix

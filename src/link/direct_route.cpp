@@ -37,8 +37,9 @@ void direct_route_t::answer(uint32_t request, result_t result, uint16_t own_numb
 bool direct_route_t::on_message(const fiber::msg_t& message) {
     const packet_channel_t& channel = *line().channel;
     if (const auto request = record_cast<punch_request_t>(message, channel)) {
-        if (!lines_.add_call(*this, request->value, request->tag))
-            answer(request->value, vorlix_client_offline);
+        const result_t result = lines_.add_call(*this, request->value, request->tag);
+        if (!result.is_success())
+            answer(request->value, result);
         return true;
     }
     if (const auto end = record_cast<word_packet_t>(message, channel)) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "link/lines.h"
+#include "link/listener.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
 
@@ -82,6 +83,20 @@ TEST(direct_connection, shares_its_line_with_others) {
     });
 }
 
+TEST(direct_connection, may_be_one_of_many_that_begin_at_once) {
+    run_in_fiber([] {
+        test_node_t alice, bob;
+        bob.node.take_calls();
+        std::vector<connection_ptr_t> ends;
+        for (int i = 0; i < 20; ++i)
+            ends.push_back(call(alice.node, bob.address()));
+        for (int i = 0; i < 20; ++i)
+            ends.push_back(accept(bob.node));
+        for (int i = 0; i < 20; ++i)
+            EXPECT_EQ(wait_for_connection(*ends[i]), result_success) << i;
+    });
+}
+
 TEST(direct_connection, tells_why_it_fails) {
     run_in_fiber([] {
         test_node_t alice, bob;
@@ -141,6 +156,25 @@ TEST(node, listens_at_the_first_free_port) {
         EXPECT_EQ(next_port(), 0);
         bob.node.resume();
         EXPECT_GT(next_port(), taken);
+    });
+}
+
+TEST(listener, takes_the_usual_port_once_that_is_free) {
+    run_in_fiber([] {
+        auto other = std::make_unique<test_listener_t>(ipv4_t());
+        const uint16_t usual = other->port;
+        std::vector<uint16_t> ports;
+        uint32_t accepted = 0;
+        const listener_t listener(
+            usual, 10, [&](const auto&) { ++accepted; }, [&](uint16_t port) { ports.push_back(port); }, 100);
+        EXPECT_TRUE(comes_true([&] { return listener.port() > usual; }));
+        fiber::fiber_sleep(300);
+        EXPECT_EQ(ports.size(), 1u);
+        other = nullptr;
+        EXPECT_TRUE(comes_true([&] { return listener.port() == usual; }));
+        EXPECT_EQ(ports.size(), 2u);
+        EXPECT_EQ(make_ref<tcp_socket_t>()->connect(loopback, usual, enough_time), result_success);
+        EXPECT_TRUE(comes_true([&] { return accepted == 1; }));
     });
 }
 

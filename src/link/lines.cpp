@@ -5,6 +5,7 @@
 
 #include "actor/wait.h"
 #include "base/net/host.h"
+#include "base/system/memory.h"
 #include "link/open_line.h"
 #include "relay/relay_connector.h"
 
@@ -21,8 +22,11 @@ constexpr size_t max_addresses = 8;           // of this computer's, for others
 // Strangers that are there without a session, in all and from one address.
 constexpr size_t max_strangers = 400;
 constexpr size_t max_from_address = 50;
+constexpr uint32_t place_time = 5000;        // ms, for which a stranger waits for a place
+constexpr std::chrono::seconds sure_time{1}; // for which he has it, whoever else comes from there
+constexpr uint32_t flood = 100;              // visitors whose memory is worth to be returned
 constexpr size_t max_calls = 1000; // that nobody has looked at yet: they come in bursts, and cost little
-constexpr ptrdiff_t max_calls_of_caller = 10;
+constexpr ptrdiff_t max_calls_of_caller = 100;
 constexpr size_t max_sessions =
     200; // of all kinds; then nobody else gets in, as each costs memory before its login
 
@@ -33,6 +37,46 @@ bool is_over(const packet_client_t& client) {
 
 bool is_proxied(const relay_status_t& status) {
     return !status.current_method.is_empty() && !status.current_method.view().starts_with("direct");
+}
+
+struct is_less_t {
+    bool operator()(const ip_address_t& a, const ip_address_t& b) const {
+        return std::ranges::lexicographical_compare(a.bytes(), b.bytes());
+    }
+};
+
+struct stranger_t {
+    ip_address_t from;
+    std::chrono::steady_clock::time_point since;
+    const void* who;
+};
+
+// Whether there is a place for one more from this address, and who has to give up his for that. Where all are
+// taken, it is the oldest of the address that has the most.
+bool find_place(const std::vector<stranger_t>& strangers, const ip_address_t& address, const void*& loser) {
+    std::map<ip_address_t, size_t, is_less_t> counts;
+    for (const stranger_t& stranger : strangers)
+        ++counts[stranger.from];
+    const size_t own = counts[address];
+    ip_address_t from = address;
+    auto latest = std::chrono::steady_clock::now();
+    if (own >= max_from_address) {
+        latest -= sure_time; // or these would push each other out
+    } else if (strangers.size() >= max_strangers) {
+        const auto most = std::ranges::max_element(counts, {}, [](const auto& one) { return one.second; });
+        if (own + 1 >= most->second)
+            return false;
+        from = most->first;
+    } else {
+        return true;
+    }
+    for (const stranger_t& stranger : strangers) {
+        if (stranger.since <= latest && stranger.from == from) {
+            latest = stranger.since;
+            loser = stranger.who;
+        }
+    }
+    return loser != nullptr;
 }
 
 const packet_client_t& client_of(const direct_route_t& route) {
@@ -74,7 +118,10 @@ lines_t::lines_t(config_store_t& store, proxy_search_t& found_proxies, callable_
     : store_(store), found_proxies_(found_proxies), on_call_(std::move(on_call)),
       direct_(store, layer_id_t::none, "kl.vorlix.direct"),
       relay_only_(store, layer_id_t::none, "kl.vorlix.relay_only"),
-      listen_socket_(store, layer_id_t::none, "kl.vorlix.listen_socket") {}
+      keepalive_(store, layer_id_t::none, "kl.vorlix.keepalive"),
+      listen_socket_(store, layer_id_t::none, "kl.vorlix.listen_socket") {
+    helper_.start("handshakes");
+}
 
 void lines_t::open(ref_ptr<identity_t> identity) {
     identity_ = std::move(identity);
@@ -134,7 +181,7 @@ ref_ptr<direct_route_t> lines_t::to_address(const endpoint_t& address) {
         uint16_t flags = 0;
         result_t result = socket->connect_host(address.host_text(), port, false, connect_time);
         if (result.is_success())
-            result = open_line(socket, *identity_->peer_credentials(store_), false, flags, stream);
+            result = open_line(socket, *identity_->peer_credentials(store_), false, flags, stream, &helper_);
         log_write_l6(log_, "%S: %S", address.to_string(), result.to_string());
         return result;
     };
@@ -148,8 +195,11 @@ lines_t::peer_line_t lines_t::to_peer(const blob_t& fingerprint) {
     if (found != direct_routes_.end())
         return {found->route, found->race};
     const auto race =
-        make_ref<race_t>(identity_->peer_credentials(store_), identity_->fingerprint(), fingerprint);
-    const auto open = [race](ref_ptr<packet_stream_t>& stream) { return race->run(stream); };
+        make_ref<race_t>(identity_->peer_credentials(store_), identity_->fingerprint(), fingerprint, helper_);
+    const auto open = [race](ref_ptr<packet_stream_t>& stream) {
+        const result_t result = race->run(stream);
+        return result.is_success() ? try_large_packets(stream) : result;
+    };
     return {add_route({make_ref<direct_route_t>(*this, open), {}, race}), race};
 }
 
@@ -186,23 +236,32 @@ ref_ptr<relay_route_t> lines_t::to_relay(const endpoint_t& relay) {
 void lines_t::accept(ref_ptr<tcp_socket_t> socket, bool is_punched) {
     ip_address_t address;
     uint16_t port = 0;
-    if (!is_open() || !socket->peer_address(address, port) || is_crowded(address))
+    if (!is_open() || !socket->peer_address(address, port))
         return;
+    ++visitors_;
+    keep_tidy();
     const auto race = is_punched ? find_race(address, port) : nullptr;
     if (is_punched && !race)
         return log_write_l4(log_, "%S:%u isn't expected", address.to_string(), port);
 
+    if (!wait_for_place(address))
+        return;
     struct guard_t {
-        std::vector<ip_address_t>& greeted;
-        const ip_address_t& address;
-        ~guard_t() { greeted.erase(std::ranges::find(greeted, address)); }
-    } const guard{greeted_, address};
-    greeted_.push_back(address);
+        std::vector<greeting_t>& greetings;
+        const fiber::fiber_t& fiber = fiber::calling_fiber();
+        ~guard_t() {
+            std::erase_if(greetings, [this](const greeting_t& greeting) { return greeting.fiber == &fiber; });
+        }
+    } const guard{greetings_};
 
     ref_ptr<packet_stream_t> stream;
     uint16_t flags = hello_packet_t::is_peer;
-    const result_t result = open_line(
-        std::move(socket), *identity_->peer_credentials(store_), !race || race->waits(), flags, stream);
+    const result_t result = open_line(std::move(socket),
+                                      *identity_->peer_credentials(store_),
+                                      !race || race->waits(),
+                                      flags,
+                                      stream,
+                                      &helper_);
     log_write_l6(log_, "%S:%u comes in: %S", address.to_string(), port, result.to_string());
     if (!result.is_success() || !is_open())
         return;
@@ -222,16 +281,53 @@ void lines_t::accept(ref_ptr<tcp_socket_t> socket, bool is_punched) {
     log_write_l4(log_, "%S:%u looks for a session that isn't there", address.to_string(), port);
 }
 
-bool lines_t::is_crowded(const ip_address_t& address) const {
-    size_t all = greeted_.size();
-    auto from_address = static_cast<size_t>(std::ranges::count(greeted_, address));
+// Then he has it as the calling fiber.
+bool lines_t::wait_for_place(const ip_address_t& address) {
+    if (take_place(address))
+        return true;
+    const auto own = static_cast<size_t>(std::ranges::count(waiting_, address));
+    if (waiting_.size() >= max_strangers || own >= max_from_address)
+        return false;
+    waiting_.push_back(address);
+    const deadline_t deadline(place_time);
+    bool has_place = false;
+    while (!has_place && deadline.left() > 0 && fiber::fiber_sleep(50))
+        has_place = take_place(address);
+    waiting_.erase(std::ranges::find(waiting_, address));
+    return has_place;
+}
+
+bool lines_t::take_place(const ip_address_t& address) {
+    std::vector<stranger_t> strangers;
+    for (const greeting_t& greeting : greetings_)
+        strangers.push_back({greeting.from, greeting.since, greeting.fiber.get()});
     for (const auto& entry : direct_routes_) {
-        if (!entry.from.is_zero() && entry.route.is_only_reference()) {
-            ++all;
-            from_address += entry.from == address;
-        }
+        if (!entry.from.is_zero() && entry.route.is_only_reference() && !is_over(*entry.route))
+            strangers.push_back({entry.from, entry.last_use, entry.route.get()});
     }
-    return all >= max_strangers || from_address >= max_from_address;
+    const void* loser = nullptr;
+    if (!find_place(strangers, address, loser))
+        return false;
+    greetings_.push_back({ref_ptr(&fiber::calling_fiber()), address});
+    if (loser)
+        drop_stranger(loser);
+    return true;
+}
+
+// Others run while he goes, and find no trace of him here.
+void lines_t::drop_stranger(const void* who) {
+    log_write_l5(log_, "a stranger gives up his place");
+    const auto greeting =
+        std::ranges::find_if(greetings_, [&](const greeting_t& one) { return one.fiber.get() == who; });
+    if (greeting != greetings_.end()) {
+        const ref_ptr<fiber::fiber_t> fiber = greeting->fiber;
+        greetings_.erase(greeting);
+        return fiber->quit();
+    }
+    const auto found =
+        std::ranges::find_if(direct_routes_, [&](const auto& entry) { return entry.route.get() == who; });
+    const ref_ptr<direct_route_t> route = found->route;
+    direct_routes_.erase(found);
 }
 
 ref_ptr<race_t> lines_t::find_race(const ip_address_t& address, uint16_t port) const {
@@ -268,29 +364,31 @@ array_t<address_entry_t> lines_t::own_addresses(const address_entry_t& outside) 
 
 // Calls
 
-bool lines_t::add_call(direct_route_t& route, uint32_t request, uint16_t tag) {
+result_t lines_t::add_call(direct_route_t& route, uint32_t request, uint16_t tag) {
     return add_call({.direct = ref_ptr(&route), .request = request, .tag = tag});
 }
 
-bool lines_t::add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer) {
+result_t lines_t::add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer) {
     return add_call({.relay = ref_ptr(&route), .offer = offer});
 }
 
-bool lines_t::add_call(call_t call) {
+result_t lines_t::add_call(call_t call) {
     const auto of_caller = std::ranges::count_if(calls_, [&](const auto& waiting) {
         const call_t& other = waiting.second.call;
         return call.relay ? other.relay && other.offer->peer_id == call.offer->peer_id
                           : other.direct == call.direct;
     });
-    if (!is_open() || of_caller >= max_calls_of_caller || calls_.size() >= max_calls ||
-        sessions.size() >= max_sessions)
-        return false;
+    if (!is_open())
+        return vorlix_client_offline;
+    if (of_caller >= max_calls_of_caller || calls_.size() >= max_calls || sessions.size() >= max_sessions)
+        return vorlix_overload;
+    ++visitors_;
     calls_[++last_call_] = {std::move(call)};
     keep_tidy();
     const bool is_taken = on_call_(last_call_);
     if (!is_taken)
         calls_.erase(last_call_);
-    return is_taken;
+    return is_taken ? vorlix_success : vorlix_client_offline;
 }
 
 remote_t lines_t::caller(uint32_t number) const {
@@ -333,7 +431,17 @@ bool lines_t::tidy() {
         if (entry.route)
             entry.route->close_port_unless(!direct_routes_.empty());
     }
-    return !calls_.empty() || !direct_routes_.empty() || !relays_.empty();
+    return_memory();
+    return !calls_.empty() || !direct_routes_.empty() || !relays_.empty() || visitors_ >= flood;
+}
+
+// Once nobody comes any more.
+void lines_t::return_memory() {
+    const bool is_calm = std::exchange(seen_visitors_, visitors_) == visitors_;
+    if (!is_calm || visitors_ < flood)
+        return;
+    visitors_ = 0;
+    helper_.post([] { return_freed_memory(); });
 }
 
 template <class Route>

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/threads/msg_loop.h"
 #include "config/setting.h"
 #include "config/store.h"
 #include "link/connection.h"
@@ -22,6 +23,9 @@ namespace vorlix {
 // All lines of this computer, and the calls that come in on them. Whoever asks for a line gets the one that
 // there is, or a new one: sessions with the same computer share it. A line that nobody uses ends half a
 // minute later.
+//
+// Who comes in has a place until his session begins: there are 400, and 50 for each address. When they are
+// taken, the address with the most gives up its oldest one, so no flood keeps others out.
 class lines_t {
 public:
     // Of a session that another computer wants. One of the two routes is set.
@@ -62,9 +66,9 @@ public:
     // A connection that has come in, on a fiber of its own: at the listener, or at a punched port.
     void accept(ref_ptr<tcp_socket_t> socket, bool is_punched);
 
-    // False when nobody takes calls, or too many wait.
-    bool add_call(direct_route_t& route, uint32_t request, uint16_t tag);
-    bool add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer);
+    // Fails when nobody takes calls, or too many wait: the result is for the caller.
+    result_t add_call(direct_route_t& route, uint32_t request, uint16_t tag);
+    result_t add_call(relay_route_t& route, const ref_ptr<punch_offer_t>& offer);
     remote_t caller(uint32_t number) const; // of a call that waits
     std::optional<call_t> take_call(uint32_t number);
 
@@ -74,6 +78,7 @@ public:
     uint16_t listen_port() const { return listen_port_; }
     bool may_listen() const { return listen_socket_.get() != 0; }
     bool may_go_directly() const { return direct_.get() && !relay_only_.get(); }
+    bool has_heartbeat() const { return keepalive_.get(); } // of sessions that this computer begins
 
 private:
     using clock_t = std::chrono::steady_clock;
@@ -90,13 +95,22 @@ private:
         call_t call;
         clock_t::time_point since = clock_t::now();
     };
+    // Who comes in, until his line stands.
+    struct greeting_t {
+        ref_ptr<fiber::fiber_t> fiber;
+        ip_address_t from;
+        clock_t::time_point since = clock_t::now();
+    };
 
     ref_ptr<direct_route_t> add_route(entry_t<direct_route_t> entry);
-    bool add_call(call_t call);
-    bool is_crowded(const ip_address_t& address) const;
+    result_t add_call(call_t call);
+    bool wait_for_place(const ip_address_t& address);
+    bool take_place(const ip_address_t& address);
+    void drop_stranger(const void* who); // a greeting's fiber, or a line
     ref_ptr<race_t> find_race(const ip_address_t& address, uint16_t port) const;
     void keep_tidy();
     bool tidy(); // false when there is nothing left to do
+    void return_memory();
     template <class Route>
     void drop_unused(std::vector<entry_t<Route>>& entries);
 
@@ -107,14 +121,19 @@ private:
     const callable_t<bool(uint32_t)> on_call_;
     setting_t<bool> direct_;
     setting_t<bool> relay_only_;
+    setting_t<bool> keepalive_;
     setting_t<uint16_t> listen_socket_;
     uint16_t listen_port_ = 0;
+    msg_loop_t helper_; // for the arithmetic of TLS: a flood of callers would hold up all sessions
 
     ref_ptr<vorlix_client> client_;
     ref_ptr<relay_route_t> own_relay_;
     std::vector<entry_t<relay_route_t>> relays_; // others
     std::vector<entry_t<direct_route_t>> direct_routes_;
-    std::vector<ip_address_t> greeted_; // who comes in, until his line stands
+    std::vector<greeting_t> greetings_;
+    std::vector<ip_address_t> waiting_; // for a place
+    uint32_t visitors_ = 0;             // since memory was last returned
+    uint32_t seen_visitors_ = 0;
 
     uint32_t last_call_ = 0;
     std::map<uint32_t, waiting_call_t> calls_;

@@ -32,8 +32,9 @@ bool is_less(const blob_t& a, const blob_t& b) {
 
 } // namespace
 
-race_t::race_t(ref_ptr<tls_credentials_t> credentials, const blob_t& own_fingerprint, blob_t fingerprint)
-    : credentials_(std::move(credentials)), fingerprint_(std::move(fingerprint)),
+race_t::race_t(ref_ptr<tls_credentials_t> credentials, const blob_t& own_fingerprint, blob_t fingerprint,
+               dispatcher_t& helper)
+    : credentials_(std::move(credentials)), fingerprint_(std::move(fingerprint)), helper_(helper),
       waits_(is_less(fingerprint_, own_fingerprint)) {}
 
 result_t race_t::run(ref_ptr<packet_stream_t>& winner) {
@@ -131,7 +132,7 @@ void race_t::try_listener(ipv4_t address, uint16_t port) {
     uint16_t flags = hello_packet_t::is_peer;
     result_t result = socket->connect(address, port, connect_time);
     if (result.is_success())
-        result = open_line(socket, *credentials_, false, flags, stream);
+        result = open_line(socket, *credentials_, false, flags, stream, &helper_);
     log_write_l6(log_, "%S:%u: %S", address.to_string(), port, result.to_string());
     if (result.is_success())
         check(stream);
@@ -148,7 +149,7 @@ void race_t::try_punched(ipv4_t address, uint16_t port, uint16_t own_port) {
         uint16_t flags = hello_packet_t::is_peer;
         result_t result = socket->connect(address, port, connect_time);
         if (result.is_success())
-            result = open_line(socket, *credentials_, waits_, flags, stream);
+            result = open_line(socket, *credentials_, waits_, flags, stream, &helper_);
         log_write_l6(log_, "%S:%u from port %u: %S", address.to_string(), port, own_port, result.to_string());
         if (result.is_success())
             return check(stream);

@@ -24,7 +24,8 @@ class race_t final : public ref_object_t, public fiber::sender_t {
 public:
     enum : uint8_t { listener_address = 1, punched_address = 2 }; // the kinds of an address_entry_t
 
-    race_t(ref_ptr<tls_credentials_t> credentials, const blob_t& own_fingerprint, blob_t fingerprint);
+    race_t(ref_ptr<tls_credentials_t> credentials, const blob_t& own_fingerprint, blob_t fingerprint,
+           dispatcher_t& helper); // for open_line()
 
     const blob_t& fingerprint() const { return fingerprint_; } // which the line has to show
     bool waits() const { return waits_; }                      // for the other end's choice
@@ -54,6 +55,7 @@ private:
     log_source_t log_{"race"};
     const ref_ptr<tls_credentials_t> credentials_;
     const blob_t fingerprint_;
+    dispatcher_t& helper_;
     const bool waits_;
 
     struct attempt_t {

@@ -17,7 +17,8 @@ relay_route_t::~relay_route_t() {
 result_t relay_route_t::call(uint32_t id, uint16_t own_number, bool wants_direct, const blob_t& token,
                              ref_ptr<punch_response_t>& answer) {
     const auto request = make_ref<punch_request_t>();
-    request->flags = wants_direct ? punch_request_t::wants_addresses : 0;
+    request->flags = static_cast<uint8_t>((wants_direct ? punch_request_t::wants_addresses : 0) |
+                                          (lines_.has_heartbeat() ? punch_request_t::has_heartbeat : 0));
     request->peer_id = id;
     request->tag = own_number;
     return client_->request_wait(request, answer, packet_client_t::request_time, token);
@@ -54,8 +55,8 @@ array_t<address_entry_t> relay_route_t::own_addresses() const {
 bool relay_route_t::on_message(const fiber::msg_t& message) {
     const packet_channel_t& channel = *client_->line().channel;
     if (const auto call = record_cast<punch_offer_t>(message, channel)) {
-        if (!lines_.add_call(*this, call))
-            answer(*call, vorlix_client_offline);
+        if (const result_t result = lines_.add_call(*this, call); !result.is_success())
+            answer(*call, result);
         return true;
     }
     if (const auto end = record_cast<word_status_packet_t>(message, channel)) {

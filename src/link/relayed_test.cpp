@@ -50,6 +50,54 @@ TEST(relayed_connection, holds_the_sender_back_while_nobody_reads) {
     });
 }
 
+// For which the relay takes its time.
+TEST(relayed_connection, waits_for_this_computers_own_line_to_the_relay) {
+    const scratch_dir_t folder;
+    auto relay = std::make_unique<relay_process_t>(folder / "relay");
+    const std::string address = relay->address();
+    run_in_fiber([&] {
+        test_node_t bob(relay->settings());
+        ASSERT_TRUE(comes_online(bob.node));
+        const endpoint_t id = id_of(bob.node);
+        bob.node.take_calls();
+        relay->command("on 1 late 500");
+        test_node_t alice(relay->settings());
+        { const session_t session(alice.node, bob.node, id); }
+
+        // While the relay is away, a call fails as soon as another try has. Once it is back, the call finds
+        // it.
+        relay->kill();
+        ASSERT_TRUE(
+            comes_true([&] { return alice.node.client()->status().state == relay_state_t::waiting; }));
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(wait_for_connection(*call(alice.node, id)), result_relay_offline);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10));
+        relay = std::make_unique<relay_process_t>(folder / "relay", std::vector{address});
+        bob.node.client()->reconnect();
+        ASSERT_TRUE(comes_online(bob.node));
+        const session_t session(alice.node, bob.node, id);
+    });
+}
+
+TEST(relayed_connection, tells_the_relay_what_becomes_of_it) {
+    const scratch_dir_t folder;
+    relay_process_t relay(folder / "relay");
+    run_in_fiber([&] {
+        test_node_t alice(relay.settings() + "kl.vorlix.direct=false\n"), bob(relay.settings());
+        ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
+        bob.node.take_calls();
+        const auto [caller, called] = session_t(alice.node, bob.node, id_of(bob.node));
+        called->report_refusal(connection_t::refusal_t::rejected);
+        const auto has_told = [&](const vorlix_node& node, const char* type) {
+            const std::string line = std::to_string(node.client()->id()) + " tells something: " + type + "\n";
+            return comes_true(
+                [&] { return read_file(folder / "relay/log").find(line) != std::string::npos; });
+        };
+        EXPECT_TRUE(has_told(alice.node, "41")); // the heartbeat
+        EXPECT_TRUE(has_told(bob.node, "15"));
+    });
+}
+
 // The other computer is at another relay of the same network.
 TEST(relayed_connection, goes_through_the_relay_where_the_other_computer_is) {
     const scratch_dir_t folder;

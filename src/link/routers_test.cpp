@@ -48,6 +48,17 @@ public:
     }
 
     void stop_relay() { relay_.reset(); }
+    // Between the homes, but not on the way to the relay.
+    void lose_packets_above(uint32_t bytes) const {
+        // Without this a network card of the kernel's own takes many packets as one.
+        for (const test_machine_t* const machine : {&anna, &ben, &internet, &her_router_, &his_router_})
+            shell(*machine,
+                  "for card in $(ip -o link | grep -o 'cable[0-9]*'); do ip link set $card gso_max_segs 1; "
+                  "done");
+        shell(internet,
+              "nft 'table ip lossy { chain through { type filter hook forward priority 0; meta length > " +
+                  std::to_string(bytes) + " drop; }; }'");
+    }
 
     const test_machine_t anna, ben, internet;
     std::string settings;
@@ -89,10 +100,12 @@ void talk_in_rounds(common_t& common, connection_ptr_t connection, bool is_calle
     }
 }
 
-void call_through_routers(const char* masquerade, const char* strangers, uint32_t max_rounds, bool moves) {
+void call_through_routers(const char* masquerade, const char* strangers, uint32_t max_rounds, bool moves,
+                          uint32_t longest_packet = 1500) {
     if (getuid() != 0)
         GTEST_SKIP() << "needs root";
     const homes_t homes(masquerade, strangers);
+    homes.lose_packets_above(longest_packet);
     common_t& common = common_t::make();
     child_process_t ben = homes.ben.run([&] {
         run_in_fiber([&] {
@@ -125,6 +138,14 @@ TEST(behind_two_routers, a_session_moves_where_they_drop_unknown_packets) {
 }
 TEST(behind_two_routers, a_session_stays_with_the_relay_where_no_port_can_be_punched) {
     call_through_routers("masquerade random", "drop", 8, false);
+}
+
+// Such a line lets the handshake through, and then loses all that follows.
+TEST(behind_two_routers, a_session_moves_where_long_packets_are_lost) {
+    call_through_routers("masquerade", "drop", 1000, true, 1300);
+}
+TEST(behind_two_routers, a_session_stays_with_the_relay_where_even_short_ones_are) {
+    call_through_routers("masquerade", "drop", 8, false, 1000);
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "link/test_node.h"
 #include "link/test_traffic.h"
 #include "net/test_identity.h"
+#include "net/test_network.h"
 #include "relay/packets/all.h"
 #include "relay/test_relay.h"
 
@@ -102,6 +103,51 @@ TEST_F(strangers, cannot_disturb_a_session_from_the_listener) {
             }
             world.expect_answer(*session);
         }
+    });
+}
+
+// Sixteen addresses hold all places, or take and leave them as fast as they can.
+TEST_F(strangers, keep_nobody_out) {
+    std::string addresses;
+    for (int i = 1; i <= 17; ++i)
+        addresses += " && ip address add 10.0.0." + std::to_string(i) + "/32 dev lo";
+    run_in_network("127.0.0.1", addresses, [&] {
+        run_in_fiber([&] {
+            world_t world("");
+            const uint16_t port = world.bob.node.listen_port();
+            const test_identity_t identity;
+            // Who calls one of this computer's own addresses does it from there.
+            const auto begin_line = [&](int from, ref_ptr<packet_stream_t>& stream) {
+                const auto socket = make_ref<tcp_socket_t>();
+                uint16_t flags = 0;
+                const auto address = ipv4_t(10, 0, 0, static_cast<uint8_t>(from));
+                return socket->connect(address, port, enough_time).is_success() &&
+                       open_line(socket, *identity.credentials(), false, flags, stream).is_success();
+            };
+            std::vector<ref_ptr<fiber::fiber_t>> callers;
+            uint32_t lines = 0;
+            bool is_over = false;
+            for (int from = 1; from <= 16; ++from) {
+                callers.push_back(fiber::fiber_spawn([&, from] {
+                    std::vector<ref_ptr<packet_stream_t>> held(50);
+                    for (uint32_t i = 0; !is_over && fiber::fiber_sleep(1); ++i) {
+                        auto& next = held[i % (from % 2 ? 1 : held.size())];
+                        next = nullptr;
+                        lines += begin_line(from, next);
+                    }
+                }));
+            }
+            ASSERT_TRUE(comes_true([&] { return lines >= number("LINES_HELD", 420); }));
+            for (int i = 0; i < 5; ++i) {
+                test_node_t carol;
+                const auto session = call(carol.node, {ipv4_t(10, 0, 0, 17), port});
+                ASSERT_EQ(wait_for_connection(*session), result_success) << i;
+                world.expect_answer(*session);
+            }
+            is_over = true;
+            for (const auto& caller : callers)
+                caller->quit();
+        });
     });
 }
 

@@ -184,7 +184,7 @@ http_access allow known
     EXPECT_EQ(connect({"user", "secret"}, 1), result_t(result_category_t::http, 503)); // nobody listens there
 }
 
-TEST_F(proxy_streams, use_microsocks_where_it_wants_no_login) {
+TEST_F(proxy_streams, use_microsocks_with_and_without_a_login) {
     const local_server_t target(echo);
     const auto start = [](test_server_t& proxy, const std::string& options) {
         return proxy.start(
@@ -204,8 +204,9 @@ TEST_F(proxy_streams, use_microsocks_where_it_wants_no_login) {
 
     test_server_t closed; // only now: so it finds another port
     ASSERT_TRUE(start(closed, " -u user -P secret"));
-    EXPECT_EQ(connect(closed, {"user", "secret"}, target.port()), result_not_implemented);
-    EXPECT_EQ(connect(closed, {"", nullptr}, target.port()), result_not_supported);
+    EXPECT_EQ(connect(closed, {"user", "secret"}, target.port()), result_success);
+    EXPECT_EQ(connect(closed, {"user", "secrets"}, target.port()), result_proxy_login_failed);
+    EXPECT_EQ(connect(closed, {"", nullptr}, target.port()), result_proxy_login_required);
 }
 
 TEST_F(proxy_streams, end_as_the_http_proxy_answers) {
@@ -291,7 +292,8 @@ TEST_F(proxy_streams, end_as_the_socks_proxy_answers) {
         {"connects from a host name", {open, "\5\0\0\3\12abcdefghij12hello"s}, result_success},
         {"connects from nowhere", {open, "\5\0\0\2abcd12hello"s}, result_protocol_error},
         {"refuses it", {open, "\5\5\0\1abcd12"s}, result_not_supported},
-        {"wants the login", {"\5\2"}, result_not_implemented, 1},
+        {"wants the login", {"\5\2", "\1\0"s, "\5\0\0\1abcd12hello"s}, result_success, 3},
+        {"refuses the login", {"\5\2", "\1\1"}, result_proxy_login_failed},
         {"wants another login", {"\5\xff"}, result_not_supported, 1},
         {"speaks version 4", {"\4\0"s}, result_protocol_error, 1},
         {"hangs up", {open, "\5", ""}, result_closed},
@@ -305,7 +307,13 @@ TEST_F(proxy_streams, end_as_the_socks_proxy_answers) {
                   c.result);
         ASSERT_EQ(requests.size(), c.requests);
         EXPECT_EQ(requests[0], "\5\2\0\2"s);
-        EXPECT_EQ(requests.back(), c.requests == 1 ? "\5\2\0\2"s : "\5\1\0\3\11relay.lan\1\xbb"s);
+        if (c.answers[0] == "\5\2") {
+            EXPECT_EQ(requests[1], "\1\4user\6secret");
+        }
+        const bool has_login_only = c.answers[0] == "\5\2" && c.requests == 2;
+        if (c.requests > 1 && !has_login_only) {
+            EXPECT_EQ(requests.back(), "\5\1\0\3\11relay.lan\1\xbb"s);
+        }
     }
 }
 

@@ -21,7 +21,11 @@ namespace {
 
 using change_t = poller_t::change_t;
 
-constexpr int backlog = 10;
+constexpr int backlog = 128;
+// No packet is longer than 1280 bytes, which all lines and tunnels of IPv6 have to carry. Many VPNs and DSL
+// lines lose the usual ones without a word: then only the small packets of the beginning get through. What
+// one end asks for holds in both directions, and costs a hundredth of the line.
+constexpr uint32_t longest_segment = 1220;
 constexpr uint32_t keep_alive_probes = 10;
 constexpr uint32_t linger_ms = 30000; // as long as a peer may be silent
 constexpr uint32_t linger_step_ms = 5;
@@ -65,7 +69,7 @@ struct socket_address_t {
     }
 };
 
-bool has_bytes_under_way(int descriptor) { // not confirmed yet by the other end
+bool has_unconfirmed_bytes(int descriptor) {
     int count = 0;
     return ::ioctl(descriptor, SIOCOUTQ, &count) == 0 && count > 0;
 }
@@ -83,7 +87,7 @@ bool discard_input(int descriptor) {
 void close_when_sent(fiber::scheduler_t& scheduler, int descriptor) {
     ::shutdown(descriptor, SHUT_WR);
     fiber::fiber_create(scheduler, [socket = std::make_shared<fd_handle_t>(descriptor)] {
-        for (const deadline_t end(linger_ms); end.left() > 0 && has_bytes_under_way(socket->fd());) {
+        for (const deadline_t end(linger_ms); end.left() > 0 && has_unconfirmed_bytes(socket->fd());) {
             if (!discard_input(socket->fd()) || !fiber::fiber_sleep(linger_step_ms))
                 return;
         }
@@ -101,6 +105,9 @@ result_t tcp_socket_t::connect(const ip_address_t& address, uint16_t port, deadl
     const ip_address_t any = address.is_ipv6() ? ip_address_t(ipv6_t()) : ip_address_t();
     result_t result = open(any, bind_port_, state_t::connecting);
     if (result.is_success()) {
+        const bool is_own_computer = !address.is_ipv6() && address.bytes()[0] == 127;
+        if (!is_own_computer)
+            set_option(IPPROTO_TCP, TCP_MAXSEG, longest_segment, "TCP_MAXSEG");
         const socket_address_t remote(address, port);
         const bool is_begun = ::connect(socket_.fd(), &remote.any, remote.size) == 0 || errno == EINPROGRESS;
         result = is_begun ? stream_wait_for<connect_msg_t>(*this, deadline) : errno_to_result(errno);
@@ -190,7 +197,7 @@ void tcp_socket_t::close() {
     if (!is_open())
         return;
     scheduler().watch_remove(socket_);
-    if (state_ == state_t::connected && has_bytes_under_way(socket_.fd()))
+    if (state_ == state_t::connected && has_unconfirmed_bytes(socket_.fd()))
         close_when_sent(scheduler(), socket_.release());
     ::shutdown(socket_.fd(), SHUT_RDWR);
     socket_.close();
@@ -309,6 +316,10 @@ bool tcp_socket_t::is_silent() const {
     socklen_t size = sizeof(info);
     return is_open() && getsockopt(socket_.fd(), IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
            (info.tcpi_retransmits || info.tcpi_probes) && info.tcpi_last_ack_recv >= pause_ms;
+}
+
+bool tcp_socket_t::has_bytes_under_way() const {
+    return is_open() && has_unconfirmed_bytes(socket_.fd());
 }
 
 bool tcp_socket_t::local_address(ip_address_t& address, uint16_t& port) const {

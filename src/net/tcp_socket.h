@@ -66,6 +66,7 @@ public:
     // The other end owes an answer, be it to a keep-alive probe, and hasn't said a word for a second. One
     // that is there answers even when nobody reads.
     bool is_silent() const;
+    bool has_bytes_under_way() const; // written, but not confirmed yet by the other end's system
     void close();
     void close_reset(); // also drops its notices that nobody has received, and forgets the address
 

@@ -94,6 +94,8 @@ ssl_ctx_handle_t tls_credentials_t::make_context() const {
     SSL_CTX_set_verify(raw,
                        SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
                        accept_self_signed ? tls_verify_accept_self_signed : tls_verify_strict);
+    if (accept_self_signed)
+        X509_VERIFY_PARAM_set_flags(SSL_CTX_get0_param(raw), X509_V_FLAG_NO_CHECK_TIME);
     require(alpn.is_empty() || set_alpn(raw, alpn), "Could not set ALPN protocols.");
     return context;
 }

@@ -21,7 +21,8 @@ struct tls_credentials_t : ref_object_t {
     ref_ptr<private_key_t> private_key;
     ref_ptr<certificate_t> certificate;
     std::vector<ref_ptr<certificate_t>> trusted; // those that may sign the other side's
-    bool accept_self_signed = false;             // whoever does must compare its fingerprint
+    // Whoever accepts these must compare the fingerprint. So their dates don't matter, since clocks differ.
+    bool accept_self_signed = false;
 
     string_t dh_group;    // for the ciphers that need one, by its OpenSSL name, such as "modp_2048"
     string_t cipher_list; // as OpenSSL writes it; empty for its own choice

@@ -4,8 +4,11 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 
+#include <algorithm>
 #include <string>
 #include <utility>
+
+#include "actor/run_on.h"
 
 namespace vorlix {
 
@@ -27,8 +30,11 @@ bio_handle_t tls_stream_t::make_transport() {
         BIO_METHOD* const made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "stream");
         BIO_meth_set_read_ex(made, [](BIO* bio, char* data, size_t size, size_t* count) {
             auto& self = *static_cast<tls_stream_t*>(BIO_get_data(bio));
-            uint32_t n = 0;
-            self.lower_result_ = self.lower().read({reinterpret_cast<uint8_t*>(data), size}, n);
+            uint32_t n = std::min(static_cast<uint32_t>(size), self.unread_.size());
+            std::copy_n(self.unread_.unread().begin(), n, data);
+            self.unread_.consume(n);
+            if (!n && !self.is_helped_)
+                self.lower_result_ = self.lower().read({reinterpret_cast<uint8_t*>(data), size}, n);
             *count = n;
             BIO_clear_retry_flags(bio);
             if (!n && self.lower_result_.is_success())
@@ -54,6 +60,8 @@ bio_handle_t tls_stream_t::make_transport() {
 
 void tls_stream_t::send_encrypted(std::span<const uint8_t> bytes) {
     uint32_t n = 0;
+    if (is_helped_)
+        return unsent_.append(bytes);
     if (outgoing_.is_success() && unsent_.is_empty())
         outgoing_ = lower().write(bytes, n);
     else if (unsent_.size() > max_unsent)
@@ -64,7 +72,7 @@ void tls_stream_t::send_encrypted(std::span<const uint8_t> bytes) {
     }
 }
 
-result_t tls_stream_t::start(bool is_client, deadline_t deadline) {
+result_t tls_stream_t::start(bool is_client, deadline_t deadline, dispatcher_t* helper) {
     {
         const openssl_errors_t errors;
         session_ = ssl_handle_t(context_);
@@ -83,33 +91,53 @@ result_t tls_stream_t::start(bool is_client, deadline_t deadline) {
         SSL_set_connect_state(session_.get());
     else
         SSL_set_accept_state(session_.get());
-    return negotiate([&] { return shake_hands(deadline); });
+    return negotiate([&] { return shake_hands(deadline, helper); });
 }
 
-result_t tls_stream_t::shake_hands(deadline_t deadline) {
+result_t tls_stream_t::shake_hands(deadline_t deadline, dispatcher_t* helper) {
     for (;;) {
         int returned = 0;
         result_t result;
-        {
+        const auto step = [&] {
             const openssl_errors_t errors; // all fibers share them, so this must end before a wait
             returned = SSL_do_handshake(session_.get());
             result = outcome(returned, errors);
+        };
+        if (helper) {
+            lower_result_ = receive_encrypted();
+            is_helped_ = true;
+            bool is_to_end = false;
+            const bool has_run = fiber::fiber_run_on(*helper, step, &is_to_end);
+            is_helped_ = false;
+            if (!has_run || is_to_end)
+                return result_quit;
+        } else {
+            step();
         }
         if (result.is_success())
             result = outgoing_;
-        if (result.is_success() && returned == 1) {
-            state_ = result_success;
-            return result_success;
-        }
         if (result.is_success()) // the other side waits for the whole message
             result = stream_write_all(lower(), unsent_.unread(), deadline);
         if (!result.is_success())
             return result;
         unsent_.consume(unsent_.size());
+        if (returned == 1) {
+            state_ = result_success;
+            return result_success;
+        }
         lower().request_readable();
         if (result = stream_wait_for<readable_msg_t>(lower(), deadline); !result.is_success())
             return result;
     }
+}
+
+// What has come, though no more than a handshake needs. Its end is told when all else has been read.
+result_t tls_stream_t::receive_encrypted() {
+    uint32_t count = 1;
+    result_t result = result_success;
+    while (count && result.is_success() && unread_.size() < max_unsent)
+        result = stream_read_into_fifo(lower(), unread_, 4096, &count);
+    return result;
 }
 
 // Success also where it has done nothing, because it waits for the lower stream.
@@ -122,6 +150,8 @@ result_t tls_stream_t::outcome(int returned, const openssl_errors_t& errors) con
     if (code == SSL_ERROR_SYSCALL && !lower_result_.is_success())
         return lower_result_;
     log_write_l4(log_, "TLS fails with code %i: %S", code, errors.text());
+    if (SSL_get_verify_result(session_.get()) == X509_V_ERR_CERT_NOT_YET_VALID)
+        return result_wrong_clock;
     return tls_result(static_cast<uint32_t>(code));
 }
 

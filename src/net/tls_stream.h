@@ -4,6 +4,7 @@
 #include <span>
 
 #include "base/crypto/tls.h"
+#include "base/threads/dispatcher.h"
 #include "net/layered_stream.h"
 #include "net/tls_credentials.h"
 
@@ -25,8 +26,9 @@ public:
     explicit tls_stream_t(const tls_credentials_t& credentials) // raises as make_context() does
         : context_(credentials.make_context()) {}
 
-    // The handshake. Until it has succeeded, reading and writing are a result_invalid_state.
-    result_t start(bool is_client, deadline_t deadline);
+    // The handshake. Until it has succeeded, reading and writing are a result_invalid_state. Its arithmetic
+    // takes a millisecond, which another thread may spend where many call.
+    result_t start(bool is_client, deadline_t deadline, dispatcher_t* helper = nullptr);
 
     blob_t peer_certificate() const; // its fingerprint; without a block when there is none
     string_t cipher_text() const;    // a line about the cipher in use
@@ -39,7 +41,8 @@ public:
 
 private:
     bio_handle_t make_transport();
-    result_t shake_hands(deadline_t deadline);
+    result_t shake_hands(deadline_t deadline, dispatcher_t* helper);
+    result_t receive_encrypted();
     result_t outcome(int returned, const openssl_errors_t& errors) const;
     size_t decrypt(int (*how)(SSL*, void*, size_t, size_t*), std::span<uint8_t> buffer);
 
@@ -57,6 +60,8 @@ private:
     result_t state_ = result_invalid_state; // success once it is open, and in the end why that is over
     result_t outgoing_ = result_success;    // may fail earlier, with bytes left to read: OpenSSL isn't told
     byte_fifo_t unsent_{0};                 // encrypted; the lower stream will tell when it takes more
+    byte_fifo_t unread_{0};                 // encrypted, for a helper
+    bool is_helped_ = false;                // at this moment: the lower stream stays with its own thread
     bool is_drained_ = false;               // nothing to read before the lower stream has more
     bool is_readable_requested_ = false;
     bool is_writable_requested_ = false;

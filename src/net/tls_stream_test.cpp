@@ -11,6 +11,7 @@
 
 #include "base/files/test_support.h"
 #include "base/net/test_server.h"
+#include "base/threads/msg_loop.h"
 #include "net/packet_stream.h"
 #include "net/test_identity.h"
 #include "net/test_sockets.h"
@@ -95,7 +96,9 @@ struct tls_pair_t {
         run_side_by_side(
             [&] {
                 far = tls_over(sockets.far, *identity.credentials());
-                EXPECT_EQ(far->start(false, enough_time), result_success);
+                msg_loop_t helper;
+                helper.start("helper");
+                EXPECT_EQ(far->start(false, enough_time, &helper), result_success);
                 far->unbind_loop();
             },
             [&] { EXPECT_EQ(near->start(true, enough_time), result_success); });
@@ -243,7 +246,10 @@ TEST(tls_stream, tells_whether_it_trusts_the_other_end) {
         {"signed by itself, to a server", test_identity_t(), "", false, tls_failure},
         {"from a trusted authority", test_identity_t(&authority), "", false, result_success},
         {"from an unknown authority", test_identity_t(&authority), "", true, tls_failure},
-        {"expired", test_identity_t(nullptr, -1), "", true, tls_failure},
+        {"expired, signed by itself", test_identity_t(nullptr, -1), "", true, result_success},
+        {"from tomorrow, signed by itself", test_identity_t(nullptr, 99999, 86400), "", true, result_success},
+        {"expired", test_identity_t(&authority, -1), "", false, tls_failure},
+        {"from tomorrow", test_identity_t(&authority, 99999, 86400), "", false, result_wrong_clock},
         {"of an old installation", test_identity_t(1024), "-cipher DEFAULT@SECLEVEL=1", true, result_success},
         {"TLS 1.3 only", test_identity_t(), "-tls1_3", true, tls_failure},
     };

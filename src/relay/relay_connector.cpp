@@ -63,6 +63,7 @@ void relay_connector_t::set_pace(const relay_pace_t& pace) {
 
 void relay_connector_t::reset_pauses() {
     pause_ms_ = pace_.pause.first_ms;
+    is_first_pause_ = true;
 }
 
 void relay_connector_t::begin() {
@@ -73,7 +74,10 @@ void relay_connector_t::begin() {
 
 bool relay_connector_t::pause() {
     uint32_t left = pace_.pause.vary(pause_ms_);
-    pause_ms_ = pace_.pause.next(pause_ms_);
+    if (std::exchange(is_first_pause_, false))
+        left = std::min(left, first_pause());
+    else
+        pause_ms_ = pace_.pause.next(pause_ms_);
     attempt_ms_ = pace_.attempt.next(attempt_ms_);
     log_write_l6(log_, "the next try is in %u ms", left);
     status_.state = relay_state_t::waiting;
@@ -168,8 +172,8 @@ result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packe
                             result.to_string());
             if (relay_has_refused(result, farewell_) || (farewell_ && !farewell_->relays.groups.is_empty()))
                 return result;
-            if (!is_inapplicable(result) || is_inapplicable(failure))
-                failure = result;
+            if ((!is_inapplicable(result) || is_inapplicable(failure)) && failure != result_wrong_clock)
+                failure = result; // a wrong clock explains the rest
         }
     }
     farewell_ = nullptr;

@@ -43,6 +43,7 @@ public:
     result_t connect(std::vector<endpoint_t> relays, packet_line_t& line);
     // Waits before another try, longer each time until they are reset. False when the fiber is to end.
     [[nodiscard]] bool pause();
+    void end_pause() { is_pause_over_ = true; } // soon
     void reset_pauses();
     void end(result_t result, relay_state_t state); // no more tries for now, or the line is gone
 
@@ -74,6 +75,7 @@ private:
     relay_pace_t pace_ = usual_pace;
     uint32_t pause_ms_ = pace_.pause.first_ms; // the next ones
     uint32_t attempt_ms_ = pace_.attempt.first_ms;
+    bool is_first_pause_ = true;
     bool is_pause_over_ = false;
 
     std::vector<connection_method_t> methods_;

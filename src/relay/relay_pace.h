@@ -28,14 +28,19 @@ struct growing_time_t {
 // How patiently a computer looks for a relay, and waits for it.
 struct relay_pace_t {
     bool is_quick;          // the relay is told, too
-    uint32_t echo_ms;       // a relay that has sent nothing for so long is asked whether it is there
-    growing_time_t pause;   // after all ways have failed
+    uint32_t echo_ms;       // how often a relay is asked whether it is there
+    growing_time_t pause;   // after all ways have failed; the first one is shorter: first_pause()
     growing_time_t attempt; // the longest for one way to one relay; grows with each pause
 
     friend bool operator==(const relay_pace_t&, const relay_pace_t&) = default;
 };
 
-inline constexpr relay_pace_t usual_pace = {false, 60000, {60000, 120000, 1.5, 0.2}, {30000, 60000, 6, 0}};
+// Who has lost a relay that only starts anew is back soon, but not at the same moment as all others.
+inline uint32_t first_pause() { // ms
+    return base::random_between(500, 8000);
+}
+
+inline constexpr relay_pace_t usual_pace = {false, 30000, {60000, 120000, 1.5, 0.2}, {30000, 60000, 6, 0}};
 inline constexpr relay_pace_t quick_pace = { // somebody waits
     true,
     20000,

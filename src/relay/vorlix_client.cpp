@@ -15,6 +15,7 @@
 #include "base/threads/msg_loop.h"
 #include "net/local_node.h"
 #include "net/network_tables.h"
+#include "net/tcp_socket.h"
 
 namespace vorlix {
 
@@ -24,8 +25,9 @@ FIBER_MSG(reconnect_msg_t);
 FIBER_MSG(settings_changed_msg_t);
 
 constexpr uint64_t lasting_ms =
-    60000;                        // a relay that keeps a connection for less is asked again after a pause
-constexpr uint32_t max_moves = 3; // from one relay to the next that it names, without a pause
+    60000;                            // a relay that keeps a connection for less is asked again after a pause
+constexpr uint32_t echo_time = 10000; // ms, for the answer
+constexpr uint32_t max_moves = 3;     // from one relay to the next that it names, without a pause
 constexpr size_t max_waiting_wakes = 256;
 constexpr uint32_t max_group = 25;
 
@@ -139,6 +141,34 @@ void vorlix_client::run() {
     connector_.end(vorlix_unknown, relay_state_t::idle);
 }
 
+result_t vorlix_client::wait_for_line(deadline_t deadline) {
+    if (state() == state_t::connected)
+        return result_success;
+    const ref_ptr<fiber::fiber_t> self(&fiber::calling_fiber());
+    const auto failed_tries = [this] { return status().waits + (status().state == relay_state_t::waiting); };
+    const uint32_t tries = failed_tries();
+    connector_.end_pause();
+    add_observer(self);
+    add_status_observer(self);
+    result_t result = result_relay_offline;
+    while (state() != state_t::closed && failed_tries() <= tries) {
+        const auto got =
+            fiber::fiber_wait_for<connect_msg_t, close_msg_t, connect_state_changed_msg_t>(*this, deadline);
+        if (state() == state_t::connected)
+            result = result_success;
+        else if (!got.message && !got.timed_out)
+            result = result_quit;
+        if (!got.message || result.is_success())
+            break;
+    }
+    remove_observer(*self);
+    remove_status_observer(*self);
+    self->take_notices(*this);
+    if (result == result_relay_offline && status().last_result == result_wrong_clock)
+        return result_wrong_clock;
+    return state() == state_t::closed && close_result() == vorlix_invalid_ver ? close_result() : result;
+}
+
 // A fiber of its own searches, so that it can be ended in the midst of whatever it waits for.
 result_t vorlix_client::find_relay(packet_line_t& line) {
     result_t result = result_aborted; // unless an exception leaves it so
@@ -195,13 +225,21 @@ void vorlix_client::watch_line(const ref_ptr<server_hello_packet_t>& greeting) {
     echo_packet_t question;
     question.flags = echo_packet_t::is_question;
     while (line().greeting == greeting) {
-        const stream_t& stream = line().channel->packet_stream()->base();
-        const uint64_t received = stream.bytes_received();
+        const packet_stream_t& packets = *line().channel->packet_stream();
+        const auto& socket = dynamic_cast<const tcp_socket_t&>(packets.base());
+        const uint64_t received = socket.bytes_received();
         (void)send_packet(question);
-        if (!fiber::fiber_sleep(connector_.pace().echo_ms))
+        const uint32_t pause = connector_.pace().echo_ms;
+        if (!fiber::fiber_sleep(std::min(pause, echo_time)))
             return;
-        if (line().greeting == greeting && has_echoed_ && stream.bytes_received() == received)
+        if (line().greeting != greeting)
+            return;
+        // The question may still wait behind a session's data. Whether those arrive, the system looks after.
+        const bool has_arrived = packets.pending_output() == 0 && !socket.has_bytes_under_way();
+        if (has_echoed_ && has_arrived && socket.bytes_received() == received)
             return hang_up(vorlix_keepalive_timeout);
+        if (pause > echo_time && !fiber::fiber_sleep(pause - echo_time))
+            return;
     }
 }
 

@@ -31,8 +31,9 @@ namespace vorlix {
 //   closed         has given up, with close_result(), and every request ends with that at once. There may be
 //                  no relay network (result_relay_offline), or it doesn't want this computer back.
 //
-// reconnect() starts anew, and so does a change of the settings that name relays, proxies and methods. Only
-// other relays end a connection that stands.
+// Who can't wait for long has the next try begin with wait_for_line(). reconnect() starts anew, and so does a
+// change of the settings that name relays, proxies and methods. Only other relays end a connection that
+// stands.
 class vorlix_client final : public packet_client_t {
 public:
     // For the observers of the status.
@@ -45,6 +46,9 @@ public:
     ~vorlix_client() override;
 
     void reconnect(); // at once, even while it is connected
+    // While there is no connection, the calling fiber waits until it stands or has failed, and tries at once
+    // if there is a pause. Failures are result_relay_offline, or why there will never be one.
+    result_t wait_for_line(deadline_t deadline);
     // usual_pace, or quick_pace while somebody watches.
     void set_pace(const relay_pace_t& pace) { connector_.set_pace(pace); }
 

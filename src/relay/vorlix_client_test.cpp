@@ -348,6 +348,20 @@ TEST_F(relay_client, finds_the_relay_again_after_its_death) {
     });
 }
 
+// With its usual patience, too, as an unattended computer has it.
+TEST_F(relay_client, is_back_soon_after_a_relay_that_has_only_started_anew) {
+    auto relay = std::make_unique<relay_process_t>(folder_);
+    const std::string address = relay->address();
+    const auto test = [&](vorlix_client& client) {
+        ASSERT_TRUE(comes_online(client));
+        relay->kill();
+        EXPECT_TRUE(comes_true([&] { return client.status().state == relay_state_t::waiting; }));
+        relay = std::make_unique<relay_process_t>(folder_, std::vector{address});
+        EXPECT_TRUE(comes_online(client));
+    };
+    run(relay->settings(), test, usual_pace);
+}
+
 TEST_F(relay_client, rests_without_a_relay_until_one_is_named) {
     run("", [&](vorlix_client& client) {
         ASSERT_TRUE(comes_true([&] { return client.state() == state_t::closed; }));

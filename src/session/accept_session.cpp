@@ -53,6 +53,10 @@ accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_
     peer_.add_handler(record_handler<peer::command_t>(this, &accept_session_t::on_command));
     peer_.add_handler(record_handler<peer::monitor_choice_t>(
         [this](const auto& choice) { screen_.choose_monitor(choice->index); }));
+    peer_.add_handler(record_handler<peer::stream_control_t>([this](const auto& control) {
+        if (control->stream == 0 && (control->flags & peer::stream_control_t::shown))
+            screen_.set_shown(control->number);
+    }));
     features_.add_handlers(peer_, link_);
     link_.set_handler([this] { close(tramix_ipc_error); });
     surroundings_.pool.call([this] { link_.start(); });
@@ -304,6 +308,7 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
         break;
     }
     case fit_mode:
+    case reset_mode:
         return change_mode(*record);
     case adaptive_quality:
         if (!is_adaptive_)
@@ -312,7 +317,7 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
     default:
         if (screen_.on_command(command, record->argument) || answered)
             return;
-        if (command == reset_mode || command == sysinfo)
+        if (command == sysinfo)
             return answer(*record, peer::command_result_t::unsupported);
         return log_write_l5(log_, "ignores the command %u, %i", record->command, record->argument);
     }
@@ -347,7 +352,11 @@ void accept_session_t::change_mode(const peer::command_t& command) {
     const auto size = static_cast<uint32_t>(command.argument);
     if (!status().permissions[permission_id_t::input].is_allowed())
         return answer(command, peer::command_result_t::forbidden);
-    if (!screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)}))
+    const bool has_changed =
+        session_command_t{command.command} == session_command_t::reset_mode
+            ? screen_.restore_mode()
+            : screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)});
+    if (!has_changed)
         answer(command, peer::command_result_t::failed);
 }
 

@@ -60,11 +60,28 @@ void host_end_t::on_request(const peer::request_t& request) {
                                           {.caller = session_.remote(),
                                            .running = callers_.hosted,
                                            .is_locked_out = callers_.is_locked_out(caller_)});
-    if (!result.is_success())
+    if (!result.is_success()) {
+        report_refusal(result);
         return session_.end(result);
+    }
     welcome(request);
     session_.set_state(waiting, login_ms);
     ask();
+}
+
+// The relay also has an eye on who is turned away.
+void host_end_t::report_refusal(result_t result) {
+    using refusal_t = vorlix::connection_t::refusal_t;
+    static constexpr std::pair<result_t, refusal_t> reasons[] = {
+        {tramix_retry_limit_reached, refusal_t::locked_out},
+        {tramix_logon_disabled, refusal_t::no_login},
+        {tramix_rejected, refusal_t::rejected},
+        {tramix_acl_denied, refusal_t::not_listed},
+    };
+    for (const auto& [refused, reason] : reasons) {
+        if (refused == result)
+            session_.connection().report_refusal(reason);
+    }
 }
 
 void host_end_t::welcome(const peer::request_t& request) {

@@ -39,6 +39,7 @@ private:
 
     // Who asks
     void on_request(const peer::request_t& request);
+    void report_refusal(result_t result);
     void welcome(const peer::request_t& request);
     void ask();
     void stop_asking();

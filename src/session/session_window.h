@@ -41,7 +41,8 @@ public:
     virtual void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) = 0;
     virtual void clear_pictures() = 0;
     virtual void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) = 0;
-    virtual void set_pointer_place(std::optional<point_t> in_picture) = 0;
+    // `is_idle`: the user there has left his devices alone for a moment.
+    virtual void set_pointer_place(std::optional<point_t> in_picture, bool is_idle) = 0;
 
     // What session_t answers has changed: who is there, permissions, route, settings, the monitor in use.
     virtual void update_status() = 0;

@@ -13,7 +13,7 @@ shared_screen_t::shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool,
       sender_(pool, *this, {&desktop, &shared_desktop_t::open_monitor}),
       input_(desktop.x11, desktop.injector, desktop.local_input, {this, &shared_screen_t::send}),
       tuner_([this](const quality_preset_t& preset) {
-          sender_.set_level(preset.level, true);
+          sender_.set_level(preset.level, false); // tiles follow as they change
           sender_.set_vp8_quality(preset.vp8_quality);
       }) {
     input_.set_dump(owner_.dumps_keys);
@@ -96,6 +96,10 @@ bool shared_screen_t::fit_mode(extent_t size) {
     return desktop_.screen.fit_mode(sender_.monitor().name, size);
 }
 
+bool shared_screen_t::restore_mode() {
+    return desktop_.screen.restore_mode(sender_.monitor().name);
+}
+
 void shared_screen_t::set_route(bool is_direct, bool is_near) {
     tuner_.set_route(is_direct, is_near, monotonic_ms());
 }
@@ -123,7 +127,6 @@ void shared_screen_t::pointer_changed(point_t place, bool is_idle) {
 
 void shared_screen_t::layout_changed(uint32_t number) {
     peer::keyboard_layout_t record;
-    record.is_known = number != 0;
     record.layout = number;
     send(record);
 }

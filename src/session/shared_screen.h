@@ -37,6 +37,8 @@ public:
     void choose_monitor(uint32_t index);
     rect_t monitor() const { return sender_.monitor().rect; } // that he sees
     bool fit_mode(extent_t size);                             // see screen_t
+    bool restore_mode();
+    void set_shown(uint8_t number) { sender_.set_shown(number); } // by the viewer
 
     // The line
     void set_line_full(bool on) { sender_.set_line_full(on); }

@@ -40,7 +40,7 @@ public:
     void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& /*picture*/) override {}
     void clear_pictures() override {}
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& /*shape*/) override {}
-    void set_pointer_place(std::optional<point_t> /*in_picture*/) override {}
+    void set_pointer_place(std::optional<point_t> /*in_picture*/, bool /*is_idle*/) override {}
     void update_status() override {}
     void follow_monitor(uint8_t /*monitor*/) override {}
     void set_fullscreen(bool /*on*/) override {}

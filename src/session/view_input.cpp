@@ -45,8 +45,10 @@ void view_input_t::handle_key(const view_key_event_t& event) {
 void view_input_t::handle_pointer(const view_pointer_event_t& event) {
     if (!is_allowed_)
         return;
-    if (event.buttons || event.wheel)
+    if (event.buttons || event.wheel) {
+        keys_.take_modifiers(event.modifiers);
         return send_pointer(event);
+    }
     if (!waiting_ && event.place == last_place_)
         return;
     const uint64_t now = monotonic_ms();

@@ -14,9 +14,10 @@ namespace app {
 
 // A pointer event as a window gets it.
 struct view_pointer_event_t {
-    point_t place;        // in the picture
-    uint32_t buttons = 0; // peer::pointer_t::buttons_t that go down or up with it
-    int16_t wheel = 0;    // 300 for a step; above 0 is up
+    point_t place;          // in the picture
+    uint32_t buttons = 0;   // peer::pointer_t::buttons_t that go down or up with it
+    int16_t wheel = 0;      // 300 for a step; above 0 is up
+    uint32_t modifiers = 0; // X's, that are on
 };
 
 // The viewer's keyboard and pointer: makes one numbered row of records of what he does, and knows what he

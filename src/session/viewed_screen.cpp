@@ -55,9 +55,8 @@ void viewed_screen_t::add_handlers(session_channel_t& peer) {
         session_.update_windows();
     }));
     peer.add_handler(record_handler<peer::pointer_place_t>([this](const auto& record) {
-        tell_window([place = point_t{record->x, record->y}](session_window_t& window) {
-            window.set_pointer_place(place);
-        });
+        tell_window([place = point_t{record->x, record->y}, is_idle = record->is_idle](
+                        session_window_t& window) { window.set_pointer_place(place, is_idle); });
     }));
 }
 
@@ -119,6 +118,14 @@ void viewed_screen_t::show_new_pictures() {
     }
 }
 
+// The host waits for a viewer who can't keep up.
+void viewed_screen_t::on_shown(uint8_t number) {
+    peer::stream_control_t shown;
+    shown.number = number;
+    shown.flags = peer::stream_control_t::shown;
+    session_.send(shown);
+}
+
 void viewed_screen_t::on_paused(bool is_paused) {
     log_write_l6(log_, "the host %s pictures", is_paused ? "pauses its" : "sends");
 }
@@ -137,6 +144,7 @@ void viewed_screen_t::begin() {
     follower_.set_active(-1, monotonic_ms());          // until the host tells it
     there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
     quality_.reset();
+    is_adapted_ = false;
     session_.command(session_command_t::send_screen, 1);
     request_refresh();
 }
@@ -217,11 +225,13 @@ void viewed_screen_t::note_pointer() {
 
 void viewed_screen_t::set_dimensions(extent_t view) {
     constexpr int most = 0x7fff;
+    is_adapted_ = true;
     session_.command(session_command_t::fit_mode,
                      std::clamp(view.width, 0, most) << 16 | std::clamp(view.height, 0, most));
 }
 
 void viewed_screen_t::reset_resolution() {
+    is_adapted_ = false;
     session_.command(session_command_t::reset_mode, 0);
 }
 

@@ -35,7 +35,8 @@ public:
     void note_pointer();            // the viewer moves his
 
     void set_dimensions(extent_t view); // has the screen there take the mode that fits best
-    void reset_resolution();
+    void reset_resolution();            // and gives it its own back
+    bool is_adapted() const { return is_adapted_; }
     void request_refresh(); // of all that isn't a picture
 
     bool can_request_dimensions() const;
@@ -55,6 +56,7 @@ private:
     void on_monitors(const peer::monitors_t& monitors) override;
     void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
     void on_picture(uint8_t monitor) override;
+    void on_shown(uint8_t number) override;
     void on_paused(bool is_paused) override;
     void on_pointer(const ref_ptr<cursor_shape_t>& shape) override;
     void on_broken() override { owner_.on_broken(); }
@@ -84,6 +86,7 @@ private:
     posix_timer_t follow_timer_;
     std::map<session_command_t, int32_t> there_; // what has been asked of the host
     std::optional<std::array<uint32_t, 4>> quality_;
+    bool is_adapted_ = false;
 };
 
 } // namespace app

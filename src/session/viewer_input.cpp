@@ -1,5 +1,7 @@
 #include "session/viewer_input.h"
 
+#include "base/system/clocks.h"
+
 namespace app {
 
 using peer::capability_t;
@@ -12,6 +14,7 @@ enum keyboard_mode_t : uint32_t { when_they_differ, never, always }; // the keys
 
 viewer_input_t::viewer_input_t(feature_session_t& session, peer_settings_t& settings)
     : session_(session), settings_(settings), ui_(session.process().ui),
+      borrowed_keys_(session.process().x11),
       input_([this](const peer::record_t& record) { session_.send(record); },
              [this] { ui_.post([this] { input_.flush(); }); }) {
     input_.set_dump(session.process().settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
@@ -41,6 +44,12 @@ std::vector<record_handler_t> viewer_input_t::peer_handlers() {
             }),
             record_handler<peer::input_trouble_t>([this](const auto& record) {
                 log_write_l5(log_, "the host's input has trouble %u", record->code);
+                using enum peer::input_trouble_t::code_t;
+                if (record->code == key_refused || record->code == click_refused ||
+                    record->code == click_refused_again) {
+                    refused_ms_ = monotonic_ms();
+                    session_.update_windows();
+                }
             })};
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "feature/session_feature.h"
+#include "input/borrowed_keys.h"
 #include "input/keyboard_layout.h"
 #include "session/peer_settings.h"
 #include "session/view_input.h"
@@ -18,12 +19,18 @@ public:
     viewer_input_t(feature_session_t& session, peer_settings_t& settings);
     ~viewer_input_t() override;
 
-    void send_key(const view_key_event_t& event) { input_.handle_key(event); }
+    void send_key(view_key_event_t event) {
+        borrowed_keys_.correct(event);
+        input_.handle_key(event);
+    }
     void send_pointer(const view_pointer_event_t& event) { input_.handle_pointer(event); }
     void send_text(const string_t& text) { input_.type(text); }
     void release() { input_.release(); } // the view has lost the focus, or the screen
     bool use_unicode_keys() const;       // what is typed there are characters: the keyboards differ
     void apply_settings();
+    uint64_t refused_ms() const {
+        return refused_ms_;
+    } // when the host last refused a key or a click; 0: never
 
     // What only hosts with another system offer, and announce.
     bool has_ctrl_alt_del() const;
@@ -43,11 +50,13 @@ private:
     peer_settings_t& settings_;
     msg_port_t ui_;
     std::atomic<bool> is_running_ = false;
+    std::atomic<uint64_t> refused_ms_ = 0;
 
     mutable std::mutex mutex_;              // guards both
     std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
     std::optional<uint32_t> own_layout_;
 
+    borrowed_keys_t borrowed_keys_;
     view_input_t input_;
     std::optional<keyboard_layout_watch_t> layout_; // the last: it calls at once
 };

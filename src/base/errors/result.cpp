@@ -48,6 +48,7 @@ const char* name_of(result_code_t code) {
         NAME(result_login_failed);
         NAME(result_postpone);
         NAME(result_reconnect);
+        NAME(result_wrong_clock);
     }
     return nullptr;
 }

@@ -58,6 +58,7 @@ enum result_code_t : uint32_t {
     result_login_failed,
     result_postpone,
     result_reconnect,
+    result_wrong_clock, // this computer's: for it, another's certificate isn't valid yet
 };
 
 enum vorlix_code_t : uint32_t {

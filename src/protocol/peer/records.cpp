@@ -80,6 +80,27 @@ void permission_t::fields(record_io_t& io) {
         state = feature_state_t(word);
 }
 
+void monitors_t::fields(record_io_t& io) {
+    // Older hosts leave out the scales, which their monitors end with, or the second one.
+    constexpr uint32_t bytes_before_scales = 17;
+    uint32_t scales = 2;
+    io.u8(number);
+    if (io.reader() && io.more()) {
+        const auto count = static_cast<uint32_t>(io.reader()->peek_u8());
+        for (const uint32_t fewer : {1, 0}) {
+            if (io.reader()->remaining() == 1 + count * (bytes_before_scales + fewer * 4))
+                scales = fewer;
+        }
+    }
+    io.list_sized(monitors, 8, [&](monitor_info_t& monitor) {
+        io.boolean(monitor.is_primary).u32(monitor.x, monitor.y, monitor.width, monitor.height);
+        if (scales > 0)
+            io.u32(monitor.scale_x);
+        if (scales > 1)
+            io.u32(monitor.scale_y);
+    });
+}
+
 void keyboard_layout_t::fields(record_io_t& io) {
     io.boolean(is_known);
     if (is_known)

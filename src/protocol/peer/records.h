@@ -181,9 +181,8 @@ struct permission_t : record_class_t<permission_t, 6, 0> {
 struct monitor_info_t {
     bool is_primary = false;
     int32_t x = 0, y = 0, width = 0, height = 0;
-    uint32_t scale_x = 0, scale_y = 0;
+    uint32_t scale_x = 0, scale_y = 0; // in millionths; 0 where the host doesn't tell them
 
-    void fields(record_io_t& io) { io.boolean(is_primary).u32(x, y, width, height, scale_x, scale_y); }
     friend bool operator==(const monitor_info_t&, const monitor_info_t&) = default;
 };
 
@@ -193,7 +192,7 @@ struct monitors_t : record_class_t<monitors_t, 8, 3> {
     uint8_t number = 0;
     array_t<monitor_info_t> monitors;
 
-    void fields(record_io_t& io) override { io.u8(number).list_sized(monitors, 8); }
+    void fields(record_io_t& io) override;
     uint8_t* sub_id_field() override { return &number; }
 };
 
@@ -208,7 +207,14 @@ struct format_t : record_class_t<format_t, 10, 3> { // what the next pictures ar
 };
 
 struct stream_control_t : record_class_t<stream_control_t, 67, 3> {
-    enum flags_t : uint64_t { reset = 1, disable = 2, enable = 4 };
+    enum flags_t : uint64_t {
+        reset = 1,
+        disable = 2,
+        enable = 4,
+        // From the host: the viewer may tell which pictures he has shown. Then such a record with this flag
+        // comes back for each, with the picture's number. Who doesn't know the flag leaves it alone.
+        shown = 8,
+    };
 
     uint8_t stream = 0; // 0 the screen, 2 the sound
     uint8_t number = 0;
@@ -226,9 +232,9 @@ struct monitor_t : record_class_t<monitor_t, 73, 3> { // the one with the active
 
 struct pointer_place_t : record_class_t<pointer_place_t, 19, 1> {
     int32_t x = 0, y = 0; // in pixels of the picture
-    bool flag = false;
+    bool is_idle = false; // the host's user hasn't touched his devices for a moment
 
-    void fields(record_io_t& io) override { io.varint(x, y).boolean(flag); }
+    void fields(record_io_t& io) override { io.varint(x, y).boolean(is_idle); }
 };
 
 struct input_trouble_t : record_class_t<input_trouble_t, 28, 1> {

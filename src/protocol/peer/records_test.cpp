@@ -143,7 +143,7 @@ TEST(peer_records, have_their_form_on_the_wire) {
              [](auto& r) { r.stream = 2, r.number = 5, r.flags = stream_control_t::reset; }),
          "02050000000000000001"},
         {make_ref<monitor_t>(), "ff"},
-        {filled<pointer_place_t>([](auto& r) { r.x = -1, r.y = 2, r.flag = true; }), "ffffffff0f0201"},
+        {filled<pointer_place_t>([](auto& r) { r.x = -1, r.y = 2, r.is_idle = true; }), "ffffffff0f0201"},
         {filled<input_trouble_t>([](auto& r) { r.code = input_trouble_t::key_refused; }), "00000010"},
         {filled<keyboard_layout_t>([](auto& r) { r.layout = 12; }), "010000000c"},
         {filled<keyboard_layout_t>([](auto& r) { r.is_known = false; }), "00"},
@@ -202,6 +202,16 @@ TEST(peer_records, of_older_programs_end_earlier) {
     EXPECT_EQ(moved->x + moved->y, 3);
     EXPECT_EQ(read_as<pointer_t>("0001000209")->number, 9);
     EXPECT_EQ(read_as<version_t>("00000000000000010002")->program.major, 0);
+
+    const string_t place = "00000000000000000000000300000002"; // 3 by 2 pixels
+    const string_t scale = "00000005";
+    for (uint32_t scales = 0; scales <= 2; ++scales) {
+        const string_t one =
+            "01" + place + string_t(scales > 0 ? scale : "") + string_t(scales > 1 ? scale : "");
+        const auto read = read_as<monitors_t>(("0702" + one + one).c_str());
+        const monitor_info_t expected = {true, 0, 0, 3, 2, scales > 0 ? 5u : 0u, scales > 1 ? 5u : 0u};
+        EXPECT_EQ(read->monitors, (array_t<monitor_info_t>{expected, expected})) << scales;
+    }
 }
 
 // Some old programs leave out the flag behind the list.

@@ -41,8 +41,8 @@ void punch_offer_t::content(record_io_t& io) {
 void connection_flags_packet_t::fields(record_io_t& io) {
     uint16_t sent = protocol_version > 2 ? flags : flags & 1;
     io.u16(tag, sent);
-    if (sent & has_extra)
-        io.u16(extra);
+    if (sent & is_refused)
+        io.u16(reason);
     if (io.reader())
         flags = sent;
 }

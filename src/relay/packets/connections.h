@@ -22,7 +22,10 @@ enum : uint32_t { connection_is_direct = 1 << 0, connection_is_scam = 1 << 1 };
 string_t connection_flags_to_string(uint32_t flags);
 
 struct punch_request_t : request_class_t<punch_request_t, 8> {
-    enum : uint8_t { wants_addresses = 1 << 0 }; // and tells its own
+    enum : uint8_t {
+        wants_addresses = 1 << 0, // and tells its own
+        has_heartbeat = 1 << 5,   // word_pair_packet_t will come for as long as the session lasts
+    };
 
     uint8_t flags = 0;
     uint32_t peer_id = 0; // the other computer's
@@ -91,14 +94,14 @@ struct word_status_packet_t : packet_class_t<word_status_packet_t, 14, 0, respon
     }
 };
 
-// Tells the relay about a session.
+// Tells the relay what has become of a session.
 struct connection_flags_packet_t : packet_class_t<connection_flags_packet_t, 15, 0> {
-    enum : uint16_t { has_extra = 1 << 2 };
+    enum : uint16_t { is_direct = 1 << 0, is_refused = 1 << 2 };
 
     uint16_t protocol_version = 0; // of the connection to the relay; decides what is sent
     uint16_t tag = 0;
-    uint16_t flags = 0; // up to version 2 only bit 0
-    uint16_t extra = 0;
+    uint16_t flags = 0;  // up to version 2 only bit 0
+    uint16_t reason = 0; // of a refusal
 
     void fields(record_io_t& io) override;
 };

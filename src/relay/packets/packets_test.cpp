@@ -174,13 +174,13 @@ TEST(relay_packets, have_these_bytes) {
              p.protocol_version = 2;
              p.tag = 10;
              p.flags = 5;
-             p.extra = 7;
+             p.reason = 7;
          })},
         {"0f 00 000a 0005 0007", make<connection_flags_packet_t>([](auto& p) {
              p.protocol_version = 3;
              p.tag = 10;
              p.flags = 5;
-             p.extra = 7;
+             p.reason = 7;
          })},
         {"10 04 00000000 00000003 00000001 68 00000001 75 00000001 6f 40 00000001 63 08 00000400 00000001 67"
          "18 08" +

@@ -18,6 +18,7 @@ constexpr end_reason_t reasons[] = {
     {result_closed, "socket_closed", "monitor_unplugged", true},
     {result_timeout, "socket_timeout", "monitor_unplugged", true},
     {result_relay_offline, "not_connected", "monitor_unplugged", true},
+    {result_wrong_clock, "wrong_clock", "warning", true},
     {result_client_offline, "client_offline", "monitor_unplugged", true},
     {result_client_offline_wakeable, "client_offline", "monitor_unplugged", true},
     {result_outgoing_limit_reached, "outgoing_limit_reached", "warning"},

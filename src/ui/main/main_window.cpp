@@ -52,6 +52,8 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     window_.on_focus([this](bool has_it) {
         if (has_it)
             first_page_.refresh();
+        if (session_)
+            session_->on_window_focus(has_it);
     });
     on_select();
     if (is_asked_for) {
@@ -123,6 +125,7 @@ void main_window_t::show_session(link_end_t link) {
 
 void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     session_ = std::move(page);
+    session_->on_window_focus(window_.has_focus());
     tabs_.add(*session_,
               {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::leave}});
     tabs_.select(*session_);

@@ -35,6 +35,8 @@ const char* relay_help(const vorlix::relay_status_t& relay) {
         return "kl.connect.share.help";
     if (relay.state == relay_state_t::failed && relay.last_result == vorlix_invalid_ver)
         return "kl.status.app.result.invalid_ver";
+    if (relay.last_result == result_wrong_clock)
+        return "kl.dlg.closed.wrong_clock.message";
     const bool is_first_try = relay.state == relay_state_t::connecting && relay.waits == 0;
     return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
 }

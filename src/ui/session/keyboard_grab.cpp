@@ -1,5 +1,6 @@
 #include "ui/session/keyboard_grab.h"
 
+#include <X11/XKBlib.h>
 #include <X11/extensions/XInput2.h>
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
@@ -62,6 +63,10 @@ GdkFilterReturn on_x_event(GdkXEvent* x_event, GdkEvent* /*event*/, void* view) 
     return GDK_FILTER_CONTINUE;
 }
 
+// After a change of the keymap a desktop takes its own keys anew, and would be asked first again. It needs a
+// moment; programs that type change the keymap all the time.
+constexpr uint32_t desktop_pause_ms = 500;
+
 bool has_xinput2(Display* display) {
     static const bool has_it = [display] {
         int opcode = 0, event = 0, error = 0, major = 2, minor = 0;
@@ -110,6 +115,9 @@ void keyboard_grab_t::take_first_keys(bool on) {
     const Window root = DefaultRootWindow(display);
     XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
     if (!on) {
+        again_.stop();
+        takes_again_ = false;
+        g_signal_handlers_disconnect_by_data(gdk_keymap_get_default(), this);
         gdk_window_remove_filter(nullptr, on_x_event, view_.gtk());
         for (const uint8_t keycode : std::exchange(first_keys_, {}))
             XIUngrabKeycode(display, XIAllMasterDevices, keycode, root, 1, &modifiers);
@@ -118,15 +126,24 @@ void keyboard_grab_t::take_first_keys(bool on) {
     }
     if (!has_xinput2(display))
         return;
+    // While one of them is down, other keys would come as if the first layout were active.
+    unsigned controls = XkbPCF_GrabsUseXKBStateMask | XkbPCF_LookupStateWhenGrabbed;
+    XkbSetPerClientControls(display, controls, &controls);
     unsigned char bits[XIMaskLen(XI_KeyRelease)] = {};
     XISetMask(bits, XI_KeyPress);
     XISetMask(bits, XI_KeyRelease);
     XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof(bits), .mask = bits};
-    for (const key_code_t key : first_keys) {
-        const uint8_t keycode = key_code_to_x_keycode(key);
+    // By what they do and, for a view that sends places, by where they are.
+    const auto is_first = [](uint16_t key) { return std::ranges::count(first_keys, key) > 0; };
+    for (unsigned keycode = 8; keycode < 256; ++keycode) {
+        const auto keysym =
+            static_cast<uint32_t>(XkbKeycodeToKeysym(display, static_cast<KeyCode>(keycode), 0, 0));
+        if (!is_first(keysym_to_key_code(keysym)) &&
+            !is_first(x_keycode_to_key_code(static_cast<uint8_t>(keycode))))
+            continue;
         if (XIGrabKeycode(display,
                           XIAllMasterDevices,
-                          keycode,
+                          static_cast<int>(keycode),
                           root,
                           XIGrabModeAsync,
                           XIGrabModeAsync,
@@ -134,10 +151,21 @@ void keyboard_grab_t::take_first_keys(bool on) {
                           &mask,
                           1,
                           &modifiers) == 0)
-            first_keys_.push_back(keycode);
+            first_keys_.push_back(static_cast<uint8_t>(keycode));
     }
-    if (!first_keys_.empty())
-        gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
+    if (first_keys_.empty())
+        return;
+    gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
+    const auto on_keymap_changed = +[](GdkKeymap* /*keymap*/, keyboard_grab_t* self) {
+        if (!std::exchange(self->takes_again_, true))
+            self->again_.start(desktop_pause_ms);
+    };
+    g_signal_connect(gdk_keymap_get_default(), "keys-changed", G_CALLBACK(on_keymap_changed), this);
+}
+
+void keyboard_grab_t::take_again() {
+    take_first_keys(false);
+    take_first_keys(true);
 }
 
 } // namespace app

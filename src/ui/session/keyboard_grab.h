@@ -4,6 +4,7 @@
 #include <set>
 #include <vector>
 
+#include "ui/toolkit/timer.h"
 #include "ui/toolkit/widget.h"
 
 namespace app {
@@ -23,10 +24,14 @@ public:
     void take_first_keys(bool on);
 
 private:
+    void take_again();
+
     const widget_t& view_;
     std::set<uint16_t> down_;
     bool is_held_ = false;
     std::vector<uint8_t> first_keys_; // that are taken
+    bool takes_again_ = false;        // soon
+    ui_timer_t again_{{this, &keyboard_grab_t::take_again}};
 };
 
 } // namespace app

@@ -1,6 +1,13 @@
 #include "ui/main/test_main_window.h"
 
-#include <X11/Xlib.h>
+#include "ui/session/keyboard_grab.h"
+#include "ui/toolkit/gl_area.h"
+
+#include <X11/XKBlib.h>
+#include <X11/extensions/XTest.h>
+#define XK_CYRILLIC
+#define XK_LATIN1
+#include <X11/keysymdef.h>
 
 namespace app {
 namespace {
@@ -31,6 +38,24 @@ TEST_F(hotkeys, reach_the_other_computer) {
             EXPECT_TRUE(host.hears("-key 73"));
         }
         EXPECT_EQ(XPending(menu), 0);
+
+        // When the layout changes, a desktop looks for its keys anew. One of them has become another Super.
+        desktop.run({"setxkbmap", "de", "-option", "caps:super"});
+        for (const int key : {super, 66}) {
+            XUngrabKey(menu, key, AnyModifier, DefaultRootWindow(menu));
+            XGrabKey(menu, key, AnyModifier, DefaultRootWindow(menu), True, GrabModeAsync, GrabModeAsync);
+        }
+        XSync(menu, False);
+        sleep_ms(1000); // the first of them counts: it would open the menu
+        for (const char* const key : {"66", "133"}) {
+            desktop.press(key);
+            EXPECT_TRUE(host.hears("-key 72"));
+        }
+        XSync(menu, False);
+        EXPECT_EQ(XPending(menu), 0);
+        desktop.run({"setxkbmap", "us", "-option", ""});
+        XUngrabKey(menu, 66, AnyModifier, DefaultRootWindow(menu));
+
         desktop.press("XF86AudioMute"); // which no other computer knows
         EXPECT_TRUE(eventually([&] { return XPending(menu) > 0; }));
         XSync(menu, True);
@@ -41,6 +66,43 @@ TEST_F(hotkeys, reach_the_other_computer) {
             return XPending(menu) > 0;
         }));
         XCloseDisplay(menu);
+    });
+}
+
+// While Shift is held, too, which is one of the keys that the view takes.
+TEST(keyboard_grab, leaves_each_layout_its_letters) {
+    test_windows();
+    gl_area_t area;
+    window_t window({.title = "view", .size = {300, 200}}, area);
+    keyboard_grab_t grab(area);
+    std::vector<uint32_t> keysyms;
+    area.on_key([&](const area_key_t& key) {
+        if (key.is_down && !key.is_modifier)
+            keysyms.push_back(key.keyval);
+        return true;
+    });
+    window.show();
+    grab.take_first_keys(true);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(desktop.wait_for_window("view").center());
+        desktop.run({"setxkbmap", "us,ru"});
+        Display* const keyboard = XOpenDisplay(desktop.display().c_str());
+        constexpr int shift = 50, key_a = 38;
+        for (const unsigned layout : {0, 1}) {
+            XkbLockGroup(keyboard, XkbUseCoreKbd, layout);
+            for (const int key : {key_a, -key_a, shift, key_a, -key_a, -shift})
+                XTestFakeKeyEvent(keyboard, static_cast<unsigned>(std::abs(key)), key > 0, 0);
+            XSync(keyboard, False);
+        }
+        XCloseDisplay(keyboard);
+        const std::vector<uint32_t> expected = {XK_a, XK_A, XK_Cyrillic_ef, XK_Cyrillic_EF};
+        std::vector<uint32_t> last;
+        EXPECT_TRUE(eventually([&] {
+            test_windows().thread.send([&] { last = keysyms; });
+            return last.size() == expected.size();
+        }));
+        EXPECT_EQ(last, expected);
+        desktop.run({"setxkbmap", "us"});
     });
 }
 

@@ -7,7 +7,7 @@ namespace app {
 
 namespace {
 
-constexpr session_parts_t::piece_t status[] = {privacy_icon, line_icon};
+constexpr session_parts_t::piece_t status[] = {refusal_text, privacy_icon, line_icon};
 
 constexpr session_parts_t::piece_t tools[] = {
     actions_button, keyboard_button, display_button, permissions_button};

@@ -191,8 +191,8 @@ items_t view_modes(session_view_t& view) {
             view_mode("kl.menu.display.view.stretch", mode, view_mode_t::stretch),
             view_mode("kl.menu.display.view.shrink", mode, view_mode_t::shrink),
             {.text = tr("kl.menu.display.view.adapt"),
-             .drawing = {"adapt"},
-             .chosen = {&view, &session_view_t::adapt_resolution},
+             .is_on = {&view.session().screen(), &viewed_screen_t::is_adapted},
+             .turn = {&view, &session_view_t::adapt_resolution},
              .is_enabled = {&view.session().screen(), &viewed_screen_t::can_request_dimensions}}};
 }
 

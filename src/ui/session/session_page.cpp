@@ -150,8 +150,8 @@ void session_page_t::clear_pictures() {
     view_.clear();
 }
 
-void session_page_t::set_pointer_place(std::optional<point_t> in_picture) {
-    view_.set_pointer_place(in_picture);
+void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool is_idle) {
+    view_.set_pointer_place(in_picture, is_idle);
     const auto picture = pictures_.find(seen_);
     if (!in_picture || picture == pictures_.end() || !session().settings().follow_remote_cursor.get())
         return;
@@ -173,6 +173,7 @@ void session_page_t::update_status() {
 
     update_grab();
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
+    view_.set_pointer_mode(remote_pointer_t(std::min(session().settings().show_remote_cursor.get(), 2u)));
     const int32_t active = shown.screen().active_monitor();
     for (size_t index = 0; index < tabs_.size(); ++index) {
         tabs_[index]->set_on(index == wanted_);
@@ -239,6 +240,8 @@ bool session_page_t::on_wheel(const area_wheel_t& wheel) {
 }
 
 bool session_page_t::on_key(const area_key_t& key) {
+    if (key.is_down && !view_.is_seen()) // it isn't meant for what nobody sees
+        return true;
     grab_.on_key(key.keycode, key.is_down, session().settings().suppress_keys.get());
     session().input().send_key({.keycode = static_cast<uint8_t>(key.keycode),
                                 .keysym = key.keyval,
@@ -253,9 +256,17 @@ void session_page_t::update_grab() {
                           session().is_live() && control.is_allowed() && control.is_enabled());
 }
 
+void session_page_t::on_window_focus(bool has_it) {
+    has_window_focus_ = has_it;
+    show_pointer();
+}
+
+void session_page_t::show_pointer() {
+    view_.set_active(has_window_focus_ && !is_menu_open_);
+}
+
 void session_page_t::on_focus(bool has_it) {
     has_focus_ = has_it;
-    view_.set_active(has_focus_ && !is_menu_open_);
     update_grab();
     if (has_it)
         return away_.stop();
@@ -272,7 +283,7 @@ void session_page_t::on_away() {
 
 void session_page_t::on_menu(bool is_open) {
     is_menu_open_ = is_open;
-    view_.set_active(has_focus_ && !is_menu_open_);
+    show_pointer();
     update_grab();
     if (is_open)
         grab_.release();
@@ -307,6 +318,14 @@ void session_page_t::show_screen() {
         panel_buttons_[index]->set_on(false);
     }
     area_.set_visible(true);
+}
+
+void session_page_t::adapt_resolution(bool on) {
+    if (!on)
+        return session().screen().reset_resolution();
+    const rect_t window = frame().window().place(); // the header stands over a full screen only for a moment
+    session().screen().set_dimensions(frame().is_full_screen() ? extent_t{window.width(), window.height()}
+                                                               : area_.size());
 }
 
 void session_page_t::mark_monitor(uint8_t index) {

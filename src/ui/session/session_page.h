@@ -27,6 +27,8 @@ public:
     session_page_t(application_t& application, session_frame_t& frame, link_end_t link);
     ~session_page_t() override;
 
+    void on_window_focus(bool has_it); // also while something else in the window has the keyboard
+
 private:
     // What the session tells
     void show_connection_state(connection_state_t state, result_t reason) override;
@@ -36,7 +38,7 @@ private:
     void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
     void clear_pictures() override;
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) override { view_.set_pointer_shape(shape); }
-    void set_pointer_place(std::optional<point_t> in_picture) override;
+    void set_pointer_place(std::optional<point_t> in_picture, bool is_idle) override;
     void update_status() override;
     void follow_monitor(uint8_t monitor) override { select_monitor(monitor); }
     void set_fullscreen(bool on) override;
@@ -50,7 +52,7 @@ private:
     void select_panel(const session_panel_t& panel) override;
     void on_menu(bool is_open) override;
     void toggle_full_screen() override { set_fullscreen(!frame().is_full_screen()); }
-    void adapt_resolution() override { session().screen().set_dimensions(area_.size()); }
+    void adapt_resolution(bool on) override;
     void take_screenshot() override;
     bool has_picture() override { return pictures_.contains(seen_); }
 
@@ -62,6 +64,7 @@ private:
     void on_focus(bool has_it);
     void on_away();
     void update_grab();
+    void show_pointer();
     void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
     void pan(point_t to);
     void move_header(point_t pointer);
@@ -87,6 +90,7 @@ private:
     bool is_header_shown_ = true;
     bool is_menu_open_ = false;
     bool has_focus_ = false;
+    bool has_window_focus_ = false;
 
     // What subjects have added
     std::vector<std::unique_ptr<session_piece_t>> pieces_;

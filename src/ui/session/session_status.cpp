@@ -1,8 +1,10 @@
 #include "ui/session/session_status.h"
 
+#include "base/system/clocks.h"
 #include "base/text/format.h"
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/texts.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -24,6 +26,30 @@ public:
 private:
     session_t& session_;
     image_t icon_;
+};
+
+// The other user works there himself, or decides about this session. That is soon over, so it says no more
+// than that.
+class refusal_text_t final : public session_piece_t {
+public:
+    explicit refusal_text_t(session_t& session) : session_(session) {
+        text_.set_tooltip(tr("kl.status.tooltip.input_refused"));
+        add(text_);
+        set_visible(false);
+    }
+    void refresh() override {
+        const uint64_t refused = session_.input().refused_ms();
+        const bool is_news = refused != 0 && monotonic_ms() - refused < shown_ms;
+        set_visible(is_news);
+        is_news ? clock_.start(shown_ms) : clock_.stop();
+    }
+
+private:
+    static constexpr uint32_t shown_ms = 3000;
+
+    session_t& session_;
+    label_t text_{tr("kl.status.input_refused"), {.font = "DejaVu Sans 9", .color = warning_amber}};
+    ui_timer_t clock_{{this, &refusal_text_t::refresh}};
 };
 
 class line_icon_t final : public session_piece_t {
@@ -55,6 +81,9 @@ private:
 
 std::unique_ptr<session_piece_t> privacy_icon(session_view_t& view) {
     return std::make_unique<privacy_icon_t>(view.session());
+}
+std::unique_ptr<session_piece_t> refusal_text(session_view_t& view) {
+    return std::make_unique<refusal_text_t>(view.session());
 }
 std::unique_ptr<session_piece_t> line_icon(session_view_t& view) {
     return std::make_unique<line_icon_t>(view.session());

@@ -24,7 +24,7 @@ public:
 
     // The screen
     virtual void toggle_full_screen() = 0;
-    virtual void adapt_resolution() = 0; // of the other one to the view
+    virtual void adapt_resolution(bool on) = 0; // of the other one to the view
     virtual void take_screenshot() = 0;
     virtual bool has_picture() = 0;
 

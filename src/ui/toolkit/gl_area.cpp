@@ -2,8 +2,6 @@
 
 #include "ui/toolkit/gl_library.h"
 #include "ui/toolkit/gtk_signals.h"
-#include "ui/toolkit/label.h"
-#include "ui/toolkit/paint.h"
 #include "ui/toolkit/pointer.h"
 
 namespace app {
@@ -31,16 +29,23 @@ R answer(callable_t<R(Args...)> handler, const Given&... given) {
 
 } // namespace
 
-gl_area_t::gl_area_t() : container_t(gtk_event_box_new()) {
+gl_area_t::gl_area_t(drawn_by_t by) : container_t(gtk_event_box_new()) {
     gtk_widget_set_can_focus(gtk(), TRUE);
     gtk_widget_add_events(gtk(), events);
     gtk_widget_set_app_paintable(gtk(), TRUE);
 
-    const gl_library_t& gl = gl_library();
-    constexpr int rgba = 0x8014;
-    has_gl_ = gl.config && gl.set_capability(gtk(), gl.config, nullptr, TRUE, rgba);
-    if (!has_gl_)
-        do_without(gl.error);
+    gtk_widget_set_double_buffered(gtk(), FALSE); // each painter has a frame of its own
+
+    if (by != drawn_by_t::cairo) {
+        const gl_library_t& gl = gl_library();
+        constexpr int rgba = 0x8014;
+        if (by == drawn_by_t::what_fits && gl.is_software)
+            log_write_l6(log, "There is no graphics card: the screen is drawn without GL.");
+        else if (!gl.config || !gl.set_capability(gtk(), gl.config, nullptr, TRUE, rgba))
+            log_write_l5(log, "Couldn't set GL mode. %S", gl.error);
+        else
+            has_gl_ = true;
+    }
     signals_t(this, gtk())
         .connect<&gl_area_t::on_realize>("realize", true)
         .connect<&gl_area_t::on_unrealize>("unrealize")
@@ -57,13 +62,10 @@ gl_area_t::gl_area_t() : container_t(gtk_event_box_new()) {
         .connect<&gl_area_t::on_focus_event>("focus-out-event");
 }
 
-void gl_area_t::do_without(const string_t& reason) {
+void gl_area_t::give_up_gl(const char* reason) {
+    log_write_l5(log, "The screen is drawn without GL: %s.", reason);
     has_gl_ = false;
-    const string_t text = "Couldn't set GL mode.\n" + reason;
-    log_write_l4(log, "%S", text);
-    const auto [panel, grows] = take(column({.panel = {.is_backdrop = true}},
-                                            grow(centered(label(text, {.color = white, .align = 0.5})))));
-    gtk_container_add(GTK_CONTAINER(gtk()), panel);
+    gl_painter_ = {};
 }
 
 extent_t gl_area_t::size() const {
@@ -72,7 +74,7 @@ extent_t gl_area_t::size() const {
     return {area.width, area.height};
 }
 
-void gl_area_t::on_draw(callable_t<void(gl_painter_t&)> draw, callable_t<void()> presented) {
+void gl_area_t::on_draw(callable_t<void(painter_t&)> draw, callable_t<void()> presented) {
     draw_ = std::move(draw);
     presented_ = std::move(presented);
 }
@@ -90,14 +92,15 @@ void gl_area_t::on_realize() {
     if (!has_gl_)
         return;
     gdk_error_trap_push(); // the server refuses where GL's driver is missing here
-    const bool has_context = gl_library().context_of(gtk());
+    gl_library_t::context_t* const context = gl_library().context_of(gtk());
     gdk_flush();
-    if (gdk_error_trap_pop() || !has_context)
-        do_without("There is no GL driver.");
+    if (gdk_error_trap_pop() || !context || !gl_library().is_direct(context))
+        give_up_gl("there is no driver");
 }
 
 void gl_area_t::on_unrealize() {
-    painter_ = {};
+    gl_painter_ = {};
+    cairo_painter_ = {};
 }
 
 void gl_area_t::request_draw() {
@@ -116,7 +119,7 @@ void gl_area_t::on_time() {
         return;
     const GdkWindowState state = gdk_window_get_state(gtk_widget_get_window(gtk_widget_get_toplevel(gtk())));
     if (!(state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)))
-        has_gl_ ? redraw() : answer(presented_); // what the area says is there already
+        has_gl_ ? redraw() : draw_with_cairo({});
 }
 
 bool gl_area_t::on_visibility(GdkEventVisibility* event) {
@@ -126,23 +129,60 @@ bool gl_area_t::on_visibility(GdkEventVisibility* event) {
     return false;
 }
 
-bool gl_area_t::on_expose(GdkEventExpose* /*event*/) {
-    if (!has_gl_)
-        return false; // GTK draws what the area says
+bool gl_area_t::on_expose(GdkEventExpose* event) {
+    if (has_gl_) {
+        if (draw_with_gl())
+            return true;
+        give_up_gl("it has failed");
+    }
+    GdkRectangle* parts = nullptr;
+    int count = 0;
+    gdk_region_get_rectangles(event->region, &parts, &count);
+    std::vector<rect_t> lost;
+    for (const GdkRectangle& part : std::span(parts, static_cast<size_t>(count)))
+        lost.emplace_back(point_t{part.x, part.y}, extent_t{part.width, part.height});
+    g_free(parts);
+    draw_with_cairo(lost);
+    return true;
+}
+
+bool gl_area_t::draw_with_gl() {
     const gl_library_t& gl = gl_library();
     gl_library_t::drawable_t* const drawable = gl.drawable_of(gtk());
-    if (!draw_ || !gl.begin(drawable, gl.context_of(gtk())))
+    if (!draw_)
         return true;
+    if (!gl.begin(drawable, gl.context_of(gtk())))
+        return false;
     next_draw_.stop();
     is_requested_ = false;
     last_draw_ = clock_t::now();
-    if (!painter_)
-        painter_ = make_ref<gl_painter_t>();
-    call_logged(log, [this] { draw_(*painter_); });
-    gl.swap_buffers(drawable);
+    if (!gl_painter_)
+        gl_painter_ = make_ref<gl_painter_t>();
+    const bool is_drawn = call_logged(log, [this] { draw_(*gl_painter_); });
+    if (is_drawn)
+        gl.swap_buffers(drawable);
     gl.end(drawable);
-    answer(presented_);
-    return true;
+    if (is_drawn)
+        answer(presented_);
+    return is_drawn;
+}
+
+void gl_area_t::draw_with_cairo(std::span<const rect_t> lost) {
+    if (!draw_)
+        return;
+    next_draw_.stop();
+    is_requested_ = false;
+    last_draw_ = clock_t::now();
+    if (!cairo_painter_)
+        cairo_painter_ = make_ref<cairo_painter_t>();
+    const bool is_drawn = call_logged(log, [&] {
+        draw_(*cairo_painter_);
+        const std::unique_ptr<cairo_t, decltype(&cairo_destroy)> window(
+            gdk_cairo_create(gtk_widget_get_window(gtk())), cairo_destroy);
+        cairo_painter_->present(window.get(), lost);
+    });
+    if (is_drawn)
+        answer(presented_);
 }
 
 bool gl_area_t::on_motion_event(GdkEventMotion* event) {

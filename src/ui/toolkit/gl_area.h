@@ -1,7 +1,9 @@
 #pragma once
 
 #include <chrono>
+#include <span>
 
+#include "display/cairo_painter.h"
 #include "display/gl_painter.h"
 #include "display/render_surface.h"
 #include "ui/toolkit/layout.h"
@@ -29,14 +31,16 @@ struct area_key_t {
     string_t text;
 };
 
-// Where a window shows the other computer's screen, drawn with GL; see display/view_port.h. It takes the
-// focus when it is clicked.
+// Where a window shows the other computer's screen; see display/view_port.h. It takes the focus when it is
+// clicked.
 //
-// GL comes with libraries that the program looks for when it runs. Without them the area says why it shows
-// nothing, and all else works.
+// It is drawn with GL where there is a graphics card that can. GL comes with libraries that the program looks
+// for when it runs. In thin clients, nested X servers and virtual machines something of all that is often
+// missing, or is software. Then cairo draws, which has much less to do when a line of text has changed.
 class gl_area_t : public container_t, public render_surface_t {
 public:
-    gl_area_t();
+    enum class drawn_by_t { what_fits, gl, cairo }; // for tests and benchmarks
+    explicit gl_area_t(drawn_by_t by = drawn_by_t::what_fits);
 
     // A button, step or key that is answered with false goes on to the window around the area.
     void on_motion(callable_t<void(point_t to)> moved) { moved_ = std::move(moved); }
@@ -47,7 +51,7 @@ public:
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
 
     extent_t size() const override;
-    void on_draw(callable_t<void(gl_painter_t&)> draw, callable_t<void()> presented) override;
+    void on_draw(callable_t<void(painter_t&)> draw, callable_t<void()> presented) override;
     void request_draw() override;
     void set_pointer(const ref_ptr<cursor_shape_t>& shape) override;
 
@@ -65,7 +69,9 @@ private:
     bool on_crossing(GdkEventCrossing* event);
     bool on_focus_event(GdkEventFocus* event);
     void on_time();
-    void do_without(const string_t& reason); // GL
+    bool draw_with_gl();
+    void draw_with_cairo(std::span<const rect_t> lost);
+    void give_up_gl(const char* reason);
 
     callable_t<void(point_t)> moved_;
     callable_t<bool(const area_button_t&)> button_pressed_;
@@ -74,9 +80,10 @@ private:
     callable_t<void()> left_;
     callable_t<void(bool)> focused_;
 
-    callable_t<void(gl_painter_t&)> draw_;
+    callable_t<void(painter_t&)> draw_;
     callable_t<void()> presented_;
-    ref_ptr<gl_painter_t> painter_; // as long as there is a context
+    ref_ptr<gl_painter_t> gl_painter_; // as long as there is a context
+    ref_ptr<cairo_painter_t> cairo_painter_;
     ref_ptr<cursor_shape_t> pointer_;
     bool has_gl_ = false;
     bool is_covered_ = false; // by other windows

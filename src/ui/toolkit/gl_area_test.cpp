@@ -69,7 +69,10 @@ void finish(remote_picture_t& picture, const color_at_t& color) { // a new one, 
     picture.show(drawn);
 }
 
+using drawn_by_t = gl_area_t::drawn_by_t;
+
 struct view_window_t {
+    explicit view_window_t(drawn_by_t by = drawn_by_t::what_fits) : area(by) {}
     gl_area_t area;
     view_port_t view{area};
     window_t window{{.title = "view", .size = {400, 300}}, area};
@@ -143,9 +146,14 @@ std::string find_fault(const view_window_t& shown, extent_t size, const screen_v
     return "";
 }
 
-TEST(gl_area, shows_the_pixel_that_a_point_is_mapped_to) {
+// Without a graphics card, GL draws the same as cairo, only more slowly.
+class gl_area_by : public testing::TestWithParam<drawn_by_t> {};
+INSTANTIATE_TEST_SUITE_P(painters, gl_area_by, testing::Values(drawn_by_t::gl, drawn_by_t::cairo),
+                         [](const auto& one) { return one.param == drawn_by_t::gl ? "gl" : "cairo"; });
+
+TEST_P(gl_area_by, shows_the_pixel_that_a_point_is_mapped_to) {
     test_windows();
-    view_window_t shown;
+    view_window_t shown(GetParam());
     const auto picture = make_ref<remote_picture_t>(picture_size);
     finish(*picture, test_color);
     shown.view.show_picture(0, picture);
@@ -173,14 +181,14 @@ TEST(gl_area, shows_the_pixel_that_a_point_is_mapped_to) {
 }
 
 // A session's life: pictures come without a pause, whatever happens to the window.
-TEST(gl_area, shows_whole_pictures_while_its_window_is_used) {
+TEST_P(gl_area_by, shows_whole_pictures_while_its_window_is_used) {
     // Nothing else on the screen has such a colour.
     const auto color_of = [](uint32_t number) { return (number & 255) << 16 | (~number & 255) << 8 | 0x37; };
     const auto is_ours = [](uint32_t color) {
         return (color & 255) == 0x37 && (color >> 16 ^ 255) == (color >> 8 & 255);
     };
     test_windows();
-    auto shown = std::make_unique<view_window_t>();
+    auto shown = std::make_unique<view_window_t>(GetParam());
     std::atomic<uint32_t> drawn = 0;
     shown->view.set_mode(view_mode_t::stretch);
     shown->view.on_drawn([&] { ++drawn; });
@@ -272,9 +280,9 @@ TEST(gl_area, shows_whole_pictures_while_its_window_is_used) {
     session.join();
 }
 
-TEST(gl_area, keeps_its_picture_in_another_window) {
+TEST_P(gl_area_by, keeps_its_picture_in_another_window) {
     test_windows();
-    view_window_t shown;
+    view_window_t shown(GetParam());
     const auto picture = make_ref<remote_picture_t>(extent_t{64, 64});
     finish(*picture, [](point_t) { return 0x123456; });
     shown.view.set_mode(view_mode_t::stretch);
@@ -296,9 +304,9 @@ TEST(gl_area, keeps_its_picture_in_another_window) {
     });
 }
 
-TEST(gl_area, shows_both_pointers) {
+TEST_P(gl_area_by, shows_both_pointers) {
     test_windows();
-    view_window_t shown;
+    view_window_t shown(GetParam());
     const auto picture = make_ref<remote_picture_t>(extent_t{400, 300});
     finish(*picture, [](point_t) { return 0x0000FF; });
     const auto shape = make_ref<cursor_shape_t>();
@@ -381,23 +389,32 @@ TEST(gl_area, tells_what_the_user_does) {
     });
 }
 
-TEST(gl_area, says_why_it_shows_nothing) {
-    test_desktop_t desktop({800, 600});
-    const std::string folder = desktop.path("broken");
-    std::filesystem::create_directory(folder);
-    for (const char* name : {"", ".0", ".0.0.0"})
-        write_file(folder + "/libgtkglext-x11-1.0.so" + name, "not a library");
+// On thin clients, in virtual machines and through other programs' screens.
+TEST(gl_area, shows_the_picture_without_gl) {
+    using server_t = test_desktop_t::server_t;
     struct {
-        std::string variable, reason;
+        const char* missing;
+        server_t server;
+        std::string variable;
     } const cases[] = {
-        {"LD_LIBRARY_PATH=" + folder, "libgtkglext-x11-1.0.so.0 is missing."},
-        {"LIBGL_DRIVERS_PATH=" + folder, "There is no GL driver."},
+        {"a graphics card", server_t::plain, ""},
+        {"the library", server_t::plain, "LD_LIBRARY_PATH="},
+        {"the driver", server_t::plain, "LIBGL_DRIVERS_PATH="},
+        {"GLX", server_t::no_gl, ""},
     };
-    for (const auto& [variable, reason] : cases) {
+    for (const auto& [missing, server, variable] : cases) {
+        test_desktop_t desktop({800, 600}, server);
+        const std::string folder = desktop.path("broken");
+        std::filesystem::create_directory(folder);
+        for (const char* name : {"", ".0", ".0.0.0"})
+            write_file(folder + "/libgtkglext-x11-1.0.so" + name, "not a library");
+        std::vector<std::string> environment;
+        if (!variable.empty())
+            environment.push_back(variable + folder);
         const child_process_t program =
-            desktop.start({HELPERS "/gl_area_helper", desktop.path("log")}, {variable});
-        desktop.wait_for("Couldn't set GL mode.\n" + reason);
-        desktop.wait_for_window("drawn"); // the session need not wait for its first picture
+            desktop.start({HELPERS "/gl_area_helper", desktop.path("log")}, environment);
+        const rect_t window = desktop.wait_for_window("drawn");
+        EXPECT_EQ(desktop.pixel(window.center()), "#123456") << "without " << missing;
     }
 }
 

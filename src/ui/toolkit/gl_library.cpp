@@ -1,5 +1,7 @@
 #include "ui/toolkit/gl_library.h"
 
+#include <epoxy/glx.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include "base/system/dynlib.h"
@@ -9,6 +11,16 @@ namespace app {
 namespace {
 
 constexpr int double_buffered = 2; // else half a picture could be seen
+
+// Mesa tells it. Other drivers come with their cards.
+bool is_without_card() {
+    Display* const display = gdk_x11_get_default_xdisplay();
+    const int screen = gdk_x11_get_default_screen();
+    unsigned is_accelerated = 1;
+    return epoxy_has_glx_extension(display, screen, "GLX_MESA_query_renderer") &&
+           glXQueryRendererIntegerMESA(display, screen, 0, GLX_RENDERER_ACCELERATED_MESA, &is_accelerated) &&
+           !is_accelerated;
+}
 
 gl_library_t load() {
     gl_library_t gl = {};
@@ -27,6 +39,7 @@ gl_library_t load() {
     find(make_config, "gdk_gl_config_new_by_mode");
     find(gl.set_capability, "gtk_widget_set_gl_capability");
     find(gl.context_of, "gtk_widget_get_gl_context");
+    find(gl.is_direct, "gdk_gl_context_is_direct");
     find(gl.drawable_of, "gtk_widget_get_gl_window");
     find(gl.begin, "gdk_gl_drawable_gl_begin");
     find(gl.end, "gdk_gl_drawable_gl_end");
@@ -38,6 +51,8 @@ gl_library_t load() {
         gl.error = "The X server has no GLX.";
     else if (!(gl.config = make_config(double_buffered)))
         gl.error = "The X server has no double-buffered GL mode.";
+    else
+        gl.is_software = is_without_card();
     return gl;
 }
 

@@ -1,0 +1,119 @@
+#include "input/borrowed_keys.h"
+
+#include <X11/XKBlib.h>
+#include <X11/Xlib.h>
+
+#include <algorithm>
+#include <ranges>
+#include <vector>
+
+#include "input/input_devices.h"
+
+namespace app {
+
+// A window falls behind by seconds at most, and nobody types faster than some hundred characters a second.
+static constexpr size_t most_meanings = 500;
+static constexpr int most_borrowed = 32; // at once: a change of more is another layout
+
+// The modifiers that choose what a key writes.
+static constexpr unsigned states[] = {ShiftMask, LockMask, Mod5Mask};
+
+borrowed_keys_t::borrowed_keys_t(x_dispatcher_t& x11)
+    : x11_(x11), keymap_(nullptr, [](XkbDescPtr keymap) { XkbFreeKeyboard(keymap, 0, True); }) {
+    x11_.send([this] {
+        xkb_event_ = select_xkb_events(x11_);
+        injected_keyboard_ = injected_keyboard(x11_);
+        x11_.add_handler(xkb_event_, {this, &borrowed_keys_t::on_event});
+        keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
+    });
+}
+
+borrowed_keys_t::~borrowed_keys_t() {
+    x11_.remove_handler(xkb_event_, this);
+}
+
+void borrowed_keys_t::on_event(XEvent& event) {
+    if (noted_)
+        --noted_;
+    else
+        note(event);
+}
+
+void borrowed_keys_t::note(XEvent& event) {
+    XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
+    if (xkb.any.device == injected_keyboard_) // it tells of the same changes
+        return;
+    if (xkb.any.xkb_type == XkbNewKeyboardNotify) {
+        keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
+        return;
+    }
+    if (xkb.any.xkb_type != XkbMapNotify || !keymap_)
+        return;
+    XkbMapChangesRec changes{};
+    XkbNoteMapChanges(&changes, &xkb.map, XkbAllClientInfoMask);
+    if (XkbGetMapChanges(x11_.display(), keymap_.get(), &changes) != Success ||
+        !(xkb.map.changed & XkbKeySymsMask) || xkb.map.num_key_syms > most_borrowed)
+        return;
+    for (int key = xkb.map.first_key_sym; key < xkb.map.first_key_sym + xkb.map.num_key_syms; ++key) {
+        meaning_t meaning{.since = static_cast<uint32_t>(xkb.any.time),
+                          .keycode = static_cast<uint8_t>(key),
+                          .keysyms = {}};
+        for (uint32_t i = 0; i < meaning.keysyms.size(); ++i) {
+            unsigned modifiers = 0, used = 0;
+            for (size_t bit = 0; bit < std::size(states); ++bit)
+                modifiers |= i >> bit & 1 ? states[bit] : 0;
+            KeySym keysym = 0;
+            XkbTranslateKeyCode(keymap_.get(),
+                                meaning.keycode,
+                                XkbBuildCoreState(modifiers, i / state_count),
+                                &used,
+                                &keysym);
+            meaning.keysyms[i] = static_cast<uint32_t>(keysym);
+        }
+        if (std::ranges::any_of(meaning.keysyms, [](uint32_t keysym) { return keysym != 0; }))
+            meanings_.push_back(meaning);
+    }
+    while (meanings_.size() > most_meanings)
+        meanings_.pop_front();
+}
+
+// The window may have heard of the key before this has heard of the change. What has come meanwhile stays in
+// the queue, since others wait for it, too.
+void borrowed_keys_t::catch_up() {
+    struct search_t {
+        int type;
+        std::vector<XEvent> found;
+    } search{xkb_event_, {}};
+    const auto collect = [](Display* /*display*/, XEvent* event, char* argument) {
+        auto* const wanted = reinterpret_cast<search_t*>(argument);
+        if (event->type == wanted->type)
+            wanted->found.push_back(*event);
+        return False;
+    };
+    XEvent none;
+    XSync(x11_.display(), False);
+    XCheckIfEvent(x11_.display(), &none, collect, reinterpret_cast<char*>(&search));
+    for (size_t i = noted_; i < search.found.size(); ++i)
+        note(search.found[i]);
+    noted_ = search.found.size();
+}
+
+void borrowed_keys_t::correct(view_key_event_t& event) {
+    if (!event.is_down) // it goes up as it went down
+        return;
+    x11_.send([&] {
+        catch_up();
+        for (const meaning_t& meaning : meanings_ | std::views::reverse) {
+            if (meaning.keycode != event.keycode || static_cast<int32_t>(event.time - meaning.since) < 0)
+                continue;
+            uint32_t index = XkbGroupForCoreState(event.state) * state_count;
+            for (size_t bit = 0; bit < std::size(states); ++bit)
+                index |= event.state & states[bit] ? 1u << bit : 0;
+            event.keysym = meaning.keysyms[index];
+            event.has_place = false;
+            break;
+        }
+    });
+}
+
+} // namespace app
