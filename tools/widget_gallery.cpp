@@ -27,6 +27,7 @@
 #include "ui/toolkit/text_area.h"
 #include "ui/toolkit/tile.h"
 #include "ui/toolkit/timer.h"
+#include "ui/toolkit/trial_settings.h"
 
 using namespace app;
 
@@ -419,6 +420,7 @@ constexpr struct {
     {"buttons", buttons},
     {"choices", choices},
     {"entries", entries},
+    {"settings", make<trial_settings_t>},
     {"lists", lists},
     {"tabs", make<tab_page_t>},
     {"dialogs", make<dialog_page_t>},

@@ -14,9 +14,9 @@
 // records' form takes: positions, numbers and lengths. The rest is compressed samples.
 //
 // Each program is recorded once, while it runs; then all code the same frames. The first frame doesn't count.
-// It takes some minutes, 2 GB of memory, and zenity, which the tests don't need. With SCENES=<folder> there
-// will be a screenshot of each. With RECORDINGS=<folder> they are kept there, so that two versions of the
-// coder can be compared by the same frames.
+// It takes some minutes, and 2 GB of memory. With SCENES=<folder> there will be a screenshot of each. With
+// RECORDINGS=<folder> they are kept there, so that two versions of the coder can be compared by the same
+// frames.
 
 #include <benchmark/benchmark.h>
 #include <time.h>

@@ -18,13 +18,25 @@ namespace app {
 //       desktop.click("OK");
 //       EXPECT_TRUE(eventually([&] { return clicks == 1; }));
 //   });
-inline extent_t test_screen = {1024, 768}; // until the first use
+//
+// DPI=192 in the environment runs them as on a dense screen, which has as many more pixels.
+inline extent_t test_screen = {1024, 768}; // at 96 dpi, until the first use
+inline int32_t test_dpi() {
+    const char* const dpi = std::getenv("DPI");
+    return dpi ? std::atoi(dpi) : 96;
+}
 struct test_windows_t {
-    test_windows_t() : desktop(test_screen) {
-        log_set_file_path(desktop.path("log"));
+    test_windows_t() : desktop(test_screen.scale_rounded(test_dpi() / 96.0)), is_ready(prepare()) {
         desktop.start_window_manager();
     }
+    bool prepare() { // what GTK asks for when it starts
+        log_set_file_path(desktop.path("log"));
+        if (test_dpi() != 96)
+            desktop.run({"sh", "-c", "echo Xft.dpi: $DPI | xrdb -nocpp -merge"});
+        return true;
+    }
     test_desktop_t desktop;
+    const bool is_ready;
     gtk_thread_t thread;
 };
 inline test_windows_t& test_windows() { // GTK can't change its display, so there is one for all tests

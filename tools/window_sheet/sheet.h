@@ -10,7 +10,7 @@
 // The screen is a small one, unless SCREEN says something else: SCREEN=1920x1080. Only some:
 // --gtest_filter=*menus*
 //
-// As with larger letters, for who sees badly or has a dense screen: DPI=144
+// As on a denser screen, which has as many more pixels: DPI=144
 //
 // A subject is a file here: the build finds it, and its tests open the windows.
 //

@@ -1,5 +1,6 @@
 #include "ui/accept/hover_popup.h"
 
+#include "ui/toolkit/scale.h"
 #include <gtk/gtk.h>
 
 namespace app {
@@ -20,7 +21,7 @@ public:
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
         GdkScreen* const screen = gtk_widget_get_screen(gtk());
-        const int x = std::min(anchor.right + 5, gdk_screen_get_width(screen) - size.width);
+        const int x = std::min(anchor.right + scaled(5), gdk_screen_get_width(screen) - size.width);
         const int y = std::min(anchor.top, gdk_screen_get_height(screen) - size.height);
         gtk_window_move(GTK_WINDOW(gtk()), std::max(0, x), std::max(0, y));
         set_visible(true);
@@ -59,8 +60,8 @@ bool hover_popup_t::has_pointer() const {
     gdk_display_get_pointer(gdk_display_get_default(), nullptr, &pointer.x, &pointer.y, nullptr);
     rect_t own = place();
     rect_t more = panel_->place();
-    own.inflate(5); // the way from one to the other
-    more.inflate(5);
+    own.inflate(scaled(5)); // the way from one to the other
+    more.inflate(scaled(5));
     return own.contains_point(pointer) || more.contains_point(pointer);
 }
 

@@ -113,6 +113,7 @@ connection_page_t::connection_page_t(application_t& application, session_frame_t
 
 void connection_page_t::build() {
     add(grow(dialogs_));
+    dialogs_.on_close([this] { on_dialog_closed(); });
     if (user_choice_t* const choice = session_.find<user_choice_t>())
         choice->on_question([this, choice] {
             dialogs_.show_dialog(
@@ -149,6 +150,10 @@ void connection_page_t::show(const message_t& message, const string_t& text,
         dialog->set_buttons(with("kl.dlg.ok", leave));
     else
         dialog->set_buttons(with("kl.dlg.ok", {dialog.get(), &dialog_t::close}));
+    if (!retry && message.buttons == message_t::buttons_t::close)
+        dialog->on_escape({dialog.get(), &dialog_t::close});
+    else if (!retry && session_.state() == connection_state_t::closed)
+        dialog->on_escape(leave);
     dialogs_.show_dialog(std::move(dialog));
 }
 

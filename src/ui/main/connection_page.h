@@ -20,6 +20,7 @@ public:
     connection_page_t(application_t& application, session_frame_t& frame, session_t::call_t call);
     // After the sides have been switched, the service brings the link.
     connection_page_t(application_t& application, session_frame_t& frame, link_end_t link);
+    bool is_over() const { return session_.state() == connection_state_t::closed; }
 
 protected:
     application_t& application() { return application_; }
@@ -36,6 +37,7 @@ protected:
     void close() override { frame_.leave(); }
 
 private:
+    virtual void on_dialog_closed() {}
     virtual void add_farewell(column_t& /*dialog*/) {} // to the dialog that tells how the session has ended
 
     struct message_t;

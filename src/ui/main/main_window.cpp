@@ -98,8 +98,10 @@ void main_window_t::call_typed() {
     const typed_address_t typed(address_);
     if (typed.text.is_empty() || !may_connect_.get())
         return;
-    if (!session_)
-        return call({.address = address_, .password = {}});
+    if (!session_ || session_->is_over()) {
+        session_t::call_t next{.address = address_, .password = {}};
+        return call(std::move(next));
+    }
     if (view_trim(address_) == called_)
         return;
     if (!typed.endpoint.is_set()) // a new window could only say the same

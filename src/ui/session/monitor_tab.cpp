@@ -1,6 +1,7 @@
 #include "ui/session/monitor_tab.h"
 
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -35,13 +36,15 @@ void monitor_tab_t::on_look_changed() {
 void monitor_tab_t::draw(cairo_t* to, extent_t size) {
     if (is_on() || is_pressed())
         fill(to, rect_t(size), selected_background);
-    const rect_t screen({4, 3}, {size.width - 8, size.height - 9});
+    const rect_t screen({scaled(4), scaled(3)}, {size.width - scaled(8), size.height - scaled(9)});
     if (is_filled())
         fill(to, screen, hovered);
     else
         frame(to, screen, is_on() || is_hovered() ? hovered : resting);
     if (is_active_)
-        fill(to, rect_t({size.width / 2 - 1, size.height - 4}, {3, 3}), active_blue);
+        fill(to,
+             rect_t({size.width / 2 - scaled(1), size.height - scaled(4)}, {scaled(3), scaled(3)}),
+             active_blue);
 }
 
 } // namespace app

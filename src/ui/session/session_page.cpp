@@ -93,7 +93,7 @@ void session_page_t::show_connection_state(connection_state_t state, result_t re
     if (state == connection_state_t::closed && frame().is_full_screen())
         set_fullscreen(false);
     if (state == connection_state_t::running && !shown_panel_)
-        area_.grab_focus();
+        take_keyboard();
     else
         show_header(true); // the way out
     update_status();
@@ -102,6 +102,17 @@ void session_page_t::show_connection_state(connection_state_t state, result_t re
 void session_page_t::show_notice(const session_notice_t& notice) {
     connection_page_t::show_notice(notice);
     show_header(true);
+}
+
+// Who writes elsewhere in the window goes on writing there, and not to the other computer.
+void session_page_t::take_keyboard() {
+    if (!dialogs().has_dialog() && !frame().window().is_written_in())
+        area_.grab_focus();
+}
+
+void session_page_t::on_dialog_closed() {
+    if (std::exchange(gets_keyboard_back_, false))
+        take_keyboard();
 }
 
 void session_page_t::add_farewell(column_t& dialog) {
@@ -267,6 +278,7 @@ void session_page_t::show_pointer() {
 
 void session_page_t::on_focus(bool has_it) {
     has_focus_ = has_it;
+    gets_keyboard_back_ = !has_it && dialogs().has_dialog();
     update_grab();
     if (has_it)
         return away_.stop();
@@ -296,7 +308,7 @@ void session_page_t::select_monitor(uint8_t index) {
     show_screen();
     if (pictures_.contains(index))
         see_monitor(index);
-    area_.grab_focus();
+    take_keyboard();
 }
 
 void session_page_t::select_panel(const session_panel_t& panel) {

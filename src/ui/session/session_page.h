@@ -33,6 +33,7 @@ private:
     // What the session tells
     void show_connection_state(connection_state_t state, result_t reason) override;
     void show_notice(const session_notice_t& notice) override;
+    void on_dialog_closed() override;
     void add_farewell(column_t& dialog) override;
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override;
     void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
@@ -65,6 +66,7 @@ private:
     void on_away();
     void update_grab();
     void show_pointer();
+    void take_keyboard();
     void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
     void pan(point_t to);
     void move_header(point_t pointer);
@@ -91,6 +93,7 @@ private:
     bool is_menu_open_ = false;
     bool has_focus_ = false;
     bool has_window_focus_ = false;
+    bool gets_keyboard_back_ = false; // a dialog has taken it
 
     // What subjects have added
     std::vector<std::unique_ptr<session_piece_t>> pieces_;

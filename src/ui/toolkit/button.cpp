@@ -3,10 +3,11 @@
 #include <algorithm>
 
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
-button_t::button_t(const string_t& text, const radio_group_t* group, const button_style_t& style)
+button_t::button_t(const radio_group_t* group, const string_t& text, const button_style_t& style)
     : toggle_t(keys_t::space_and_return, buttons_t::left, style.stays_down, group),
       label_(text, {.font = style.font, .is_bold = style.is_bold}) {
     const int32_t least = style.size.height - 2 * style.border; // or more, for larger letters
@@ -19,13 +20,13 @@ button_t::button_t(const string_t& text, const radio_group_t* group, const butto
 }
 
 button_t::button_t(const string_t& text, callable_t<void()> clicked, const button_style_t& style)
-    : button_t(text, nullptr, style) {
+    : button_t(nullptr, text, style) {
     on_click(std::move(clicked));
 }
 
 button_t::button_t(const string_t& text, const radio_group_t& group, callable_t<void()> clicked,
                    const button_style_t& style)
-    : button_t(text, &group, style) {
+    : button_t(&group, text, style) {
     on_click(std::move(clicked));
 }
 
@@ -65,8 +66,11 @@ void button_t::draw(cairo_t* to, extent_t size) {
                         : style_.fill);
     if (is_flat && is_enabled())
         frame(to, rect_t(size), is_focused() ? strong_blue : color_t::grey(200, 255), 2);
-    if (!style_.has_outline && is_focused())
-        frame(to, rect_t({3, 3}, {size.width - 6, size.height - 6}), is_on() ? white : style_.text, 1);
+    if (!style_.has_outline && is_focused()) {
+        rect_t inner(size);
+        inner.inflate(-scaled(3));
+        frame(to, inner, is_on() ? white : style_.text);
+    }
 }
 
 } // namespace app

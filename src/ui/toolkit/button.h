@@ -39,7 +39,7 @@ public:
     void set_style(const button_style_t& style); // its colours and drawings
 
 private:
-    button_t(const string_t& text, const radio_group_t* group, const button_style_t& style);
+    button_t(const radio_group_t* group, const string_t& text, const button_style_t& style);
     void on_look_changed() override;
     void draw(cairo_t* to, extent_t size) override;
 

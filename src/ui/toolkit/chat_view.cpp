@@ -4,6 +4,7 @@
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/label.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -21,7 +22,7 @@ public:
         gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD_CHAR);
         const GdkColor color = gdk_color(background);
         gtk_widget_modify_base(gtk(), GTK_STATE_NORMAL, &color);
-        set_size({100, -1});
+        gtk_widget_set_size_request(gtk(), scaled(100), -1); // else the width that it once had
     }
 };
 
@@ -36,7 +37,7 @@ public:
 
 private:
     bool on_expose(GdkEventExpose* event) {
-        constexpr int32_t edge = 5;
+        const int32_t edge = scaled(5);
         const canvas_t canvas(gtk(), event);
         const extent_t size = canvas.size();
         fill(canvas, {edge, 0, size.width - edge, size.height}, color_);

@@ -8,10 +8,14 @@ choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chose
     : widget_t(kind == kind_t::editable ? gtk_combo_box_text_new_with_entry() : gtk_combo_box_text_new()),
       chosen_(std::move(chosen)) {
     set_texts(texts);
-    signals_t(this, gtk()).connect<&choice_box_t::on_changed>("changed");
+    set_size({-1, 30}); // as entries and buttons beside it
+    signals_t(this, gtk())
+        .connect<&choice_box_t::on_changed>("changed")
+        .connect<&choice_box_t::on_scroll>("scroll-event");
     if (kind == kind_t::editable) {
         signals_t(this, gtk_bin_get_child(GTK_BIN(gtk())))
-            .connect<&choice_box_t::on_key_press>("key-press-event")
+            .connect<&choice_box_t::on_activate>("activate")
+            .connect<&choice_box_t::on_key_press>("key-press-event", true)
             .connect<&choice_box_t::on_key_release>("key-release-event");
     }
 }
@@ -54,6 +58,16 @@ void choice_box_t::on_changed() {
     const callable_t<void()> chosen = chosen_;
     if (chosen && !is_quiet_ && this->chosen())
         chosen();
+}
+
+// The wheel scrolls the page: who does that doesn't want to choose what comes under his pointer.
+bool choice_box_t::on_scroll(GdkEventScroll* /*event*/) {
+    g_signal_stop_emission_by_name(gtk(), "scroll-event");
+    return false;
+}
+
+void choice_box_t::on_activate() {
+    key_.press_current();
 }
 
 bool choice_box_t::on_key_press(GdkEventKey* event) {

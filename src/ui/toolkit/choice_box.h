@@ -26,6 +26,8 @@ public:
 
 private:
     void on_changed();
+    bool on_scroll(GdkEventScroll* event);
+    void on_activate();
     bool on_key_press(GdkEventKey* event);
     bool on_key_release(GdkEventKey* event);
 

@@ -8,7 +8,7 @@
 namespace app {
 
 control_t::control_t(keys_t keys, buttons_t buttons)
-    : container_t(gtk_event_box_new()), keys_(keys), buttons_(buttons) {
+    : container_t(make_spoken_box(*this)), keys_(keys), buttons_(buttons) {
     // Without a window of its own to be seen, the background is that of whatever lies behind.
     gtk_event_box_set_visible_window(GTK_EVENT_BOX(gtk()), FALSE);
     gtk_widget_set_can_focus(gtk(), keys != keys_t::none);
@@ -23,6 +23,10 @@ control_t::control_t(keys_t keys, buttons_t buttons)
         .connect<&control_t::on_key_release>("key-release-event")
         .connect<&control_t::on_state_changed>("state-changed")
         .connect<&control_t::on_expose>("expose-event");
+}
+
+control_t::~control_t() {
+    forget_control(gtk());
 }
 
 void control_t::set_content(child_t content) {
@@ -124,10 +128,15 @@ link_area_t::link_area_t(child_t content, callable_t<void()> clicked) : control_
 }
 
 text_link_t::text_link_t(const string_t& text, callable_t<void()> clicked, text_style_t style)
-    : control_t(keys_t::none), label_(text, (style.is_underlined = true, style)) {
+    : control_t(keys_t::space_and_return), label_(text, (style.is_underlined = true, style)) {
     set_content(label_);
     on_click(std::move(clicked));
     show_hand();
+}
+
+void text_link_t::draw(cairo_t* to, extent_t size) {
+    if (is_focused())
+        frame(to, rect_t(size), strong_blue);
 }
 
 } // namespace app

@@ -2,6 +2,7 @@
 
 #include "ui/toolkit/keys.h"
 #include "ui/toolkit/label.h"
+#include "ui/toolkit/spoken.h"
 
 namespace app {
 
@@ -12,7 +13,13 @@ namespace app {
 // it. So the Return that chose an item of a menu can't confirm the dialog that the item opened.
 class control_t : public container_t {
 public:
+    ~control_t() override;
     void on_click(callable_t<void()> clicked) { clicked_ = std::move(clicked); }
+
+    // For screen readers; see spoken.h.
+    virtual spoken_role_t role() const { return spoken_role_t::button; }
+    virtual bool is_on() const { return false; }
+    virtual void click(); // may delete the control: nothing comes after it
 
 protected:
     enum class keys_t { none, space, space_and_return }; // with any, the control takes the focus
@@ -29,7 +36,6 @@ protected:
     // One of these has changed, or whether the control is enabled. It is drawn again.
     virtual void on_look_changed() {}
     virtual void draw(cairo_t* /*to*/, extent_t /*size*/) {} // what lies under the content
-    virtual void click();                                    // may delete the control: nothing comes after it
 
 private:
     bool on_press(GdkEventButton* event);
@@ -67,8 +73,11 @@ public:
     text_link_t(const string_t& text, callable_t<void()> clicked,
                 text_style_t style = {.color = strong_blue});
     void set_text(const string_t& text) { label_.set_text(text); }
+    spoken_role_t role() const override { return spoken_role_t::link; }
 
 private:
+    void draw(cairo_t* to, extent_t size) override;
+
     label_t label_;
 };
 inline std::unique_ptr<text_link_t> link(const string_t& text, callable_t<void()> clicked,

@@ -1,5 +1,9 @@
 #include "ui/toolkit/dialog.h"
 
+#include <gdk/gdkkeysyms.h>
+
+#include "ui/toolkit/gtk_signals.h"
+
 namespace app {
 
 dialog_t::dialog_t(const dialog_style_t& style)
@@ -19,6 +23,22 @@ dialog_t::dialog_t(const dialog_style_t& style)
             filler()),
         filler());
     set_title(style.title);
+    signals_t(this, gtk())
+        .connect<&dialog_t::on_key_press>("key-press-event")
+        .connect<&dialog_t::on_key_release>("key-release-event");
+}
+
+bool dialog_t::on_key_press(GdkEventKey* event) {
+    key_.press(event);
+    return false;
+}
+
+bool dialog_t::on_key_release(GdkEventKey* event) {
+    const callable_t<void()> escaped = escaped_;
+    const bool is_click = key_.release(event) && event->keyval == GDK_KEY_Escape && escaped;
+    if (is_click)
+        escaped();
+    return is_click;
 }
 
 void dialog_t::close() {
@@ -54,6 +74,7 @@ std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const stri
     if (!confirmed)
         confirmed = {dialog.get(), &dialog_t::close};
     dialog->set_content(label(text, wrapped));
+    dialog->on_escape(confirmed);
     dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), dialog_button));
     return dialog;
 }
@@ -83,6 +104,8 @@ void dialog_area_t::close_dialog() {
     dialog_.reset();
     shield_.reset();
     content_.set_visible(true);
+    if (closed_)
+        closed_();
 }
 
 } // namespace app

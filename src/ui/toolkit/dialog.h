@@ -72,22 +72,27 @@ public:
         replace_buttons(all);
     }
     void show_buttons(bool on) { buttons_.set_visible(on); }
+    void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
     void add_panel(child_t panel); // another one, below that of the dialog
 
     void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
 
 private:
     void replace_buttons(std::span<child_t> buttons);
+    bool on_key_press(GdkEventKey* event);
+    bool on_key_release(GdkEventKey* event);
 
     dialog_host_t* host_ = nullptr;
     widget_t* first_button_ = nullptr;
+    key_click_t key_;
+    callable_t<void()> escaped_;
     label_t title_;
     column_t body_;
     row_t buttons_;
     column_t panels_;
 };
 
-// A text and an OK button, which closes it unless a handler is given.
+// A text and an OK button, which closes it unless a handler is given. Escape does the same.
 std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
                                          callable_t<void()> confirmed = {});
 
@@ -100,8 +105,10 @@ public:
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
     void close_dialog() override;
     bool has_dialog() const override { return dialog_ != nullptr; }
+    void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // the content is back
 
 private:
+    callable_t<void()> closed_;
     column_t content_;
     std::unique_ptr<shield_t> shield_;
     std::unique_ptr<dialog_t> dialog_;

@@ -9,6 +9,7 @@
 #include "base/errors/exception.h"
 #include "base/errors/log.h"
 #include "base/text/format.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -18,8 +19,8 @@ void paint_drawing(cairo_t* to, const drawing_t& drawing, point_t corner) {
         "svg { color: #%02x%02x%02x }", drawing.color.red, drawing.color.green, drawing.color.blue);
     const RsvgRectangle room = {static_cast<double>(corner.x),
                                 static_cast<double>(corner.y),
-                                static_cast<double>(drawing.size),
-                                static_cast<double>(drawing.size)};
+                                static_cast<double>(scaled(drawing.size)),
+                                static_cast<double>(scaled(drawing.size))};
 
     GError* error = nullptr;
     RsvgHandle* const handle =
@@ -42,8 +43,8 @@ void paint_drawing(cairo_t* to, const drawing_t& drawing, point_t corner) {
 }
 
 picture_t to_picture(const drawing_t& drawing) {
-    cairo_surface_t* const surface =
-        cairo_image_surface_create(CAIRO_FORMAT_ARGB32, drawing.size, drawing.size);
+    const int32_t side = scaled(drawing.size);
+    cairo_surface_t* const surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, side, side);
     const std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> owner(surface,
                                                                                    cairo_surface_destroy);
     const std::unique_ptr<cairo_t, decltype(&cairo_destroy)> to(cairo_create(surface), cairo_destroy);
@@ -53,13 +54,13 @@ picture_t to_picture(const drawing_t& drawing) {
     // Cairo has words whose colours are multiplied by their alpha, pictures have bytes whose aren't.
     const auto* const words = reinterpret_cast<const uint32_t*>(cairo_image_surface_get_data(surface));
     std::vector<uint8_t> rgba;
-    for (int32_t i = 0; i < drawing.size * drawing.size; ++i) {
+    for (int32_t i = 0; i < side * side; ++i) {
         const uint32_t alpha = words[i] >> 24;
         for (const int shift : {16, 8, 0})
             rgba.push_back(alpha ? (words[i] >> shift & 0xFF) * 255 / alpha : 0);
         rgba.push_back(alpha);
     }
-    return {{drawing.size, drawing.size}, rgba.data(), drawing.size * 4};
+    return {{side, side}, rgba.data(), side * 4};
 }
 
 } // namespace app

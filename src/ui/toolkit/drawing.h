@@ -18,7 +18,7 @@ namespace app {
 // widget gallery.
 struct drawing_t {
     const char* name = nullptr; // none
-    int32_t size = 16;          // of a square that it fits into
+    int32_t size = 16;          // of a square that it fits into, at 96 dpi
     color_t color = dark_grey;  // its alpha makes the whole drawing translucent
 
     explicit operator bool() const { return name != nullptr; }

@@ -8,6 +8,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -24,13 +25,14 @@ int line_height(GtkWidget* entry) {
 } // namespace
 
 entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
-    : container_t(gtk_hbox_new(FALSE, 5)), entry_(gtk_entry_new()), hint_(style.hint),
+    : container_t(gtk_hbox_new(FALSE, scaled(5))), entry_(gtk_entry_new()), hint_(style.hint),
       entered_(std::move(entered)) {
-    gtk_container_set_border_width(GTK_CONTAINER(gtk()), 4);
+    gtk_container_set_border_width(GTK_CONTAINER(gtk()), scaled(4));
     set_size(style.size);
     if (!style.caption.is_empty()) {
         auto caption = label(style.caption, {.color = rgb(125, 125, 125), .is_bold = true, .align = 1});
         caption->set_size({style.caption_width, -1});
+        caption->describe(*this);
         pack(
             row({.panel = {.background = frame_grey}}, gap({5, -1}), grow(std::move(caption)), gap({5, -1})));
     }
@@ -41,7 +43,9 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     gtk_entry_set_inner_border(GTK_ENTRY(entry_), nullptr);
     gtk_entry_set_visibility(GTK_ENTRY(entry_), !style.is_secret);
     set_font(entry_, style.font);
-    gtk_widget_set_size_request(entry_, 0, std::max(21, line_height(entry_) + 2));
+    if (!style.hint.is_empty())
+        atk_object_set_name(gtk_widget_get_accessible(entry_), style.hint.c_str());
+    gtk_widget_set_size_request(entry_, 0, std::max(scaled(30) - 2 * scaled(4), line_height(entry_) + 2));
     gtk_widget_show(entry_);
     gtk_box_pack_start(GTK_BOX(gtk()), entry_, TRUE, TRUE, 0);
     set_read_only(style.is_read_only);
@@ -51,7 +55,8 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_insert>("insert-text")
         .connect<&entry_t::on_delete>("delete-text")
         .connect<&entry_t::on_changed>("changed")
-        .connect<&entry_t::on_key_press>("key-press-event")
+        .connect<&entry_t::on_activate>("activate")
+        .connect<&entry_t::on_key_press>("key-press-event", true)
         .connect<&entry_t::on_key_release>("key-release-event")
         .connect<&entry_t::on_focus_event>("focus-in-event")
         .connect<&entry_t::on_focus_event>("focus-out-event")
@@ -71,6 +76,10 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     }
 }
 
+entry_t::~entry_t() {
+    forget_deletion();
+}
+
 void entry_t::pack(child_t child) {
     gtk_box_pack_start(GTK_BOX(gtk()), take(std::move(child)).widget, FALSE, FALSE, 0);
 }
@@ -83,14 +92,16 @@ void entry_t::set_text(const string_t& text) {
     change([&] { gtk_entry_set_text(GTK_ENTRY(entry_), text.c_str()); });
 }
 
-void entry_t::grab_focus() {
-    gtk_widget_grab_focus(entry_);
-}
-
 void entry_t::set_drawing(const drawing_t& drawing, const string_t& tooltip) {
     image_.set(drawing);
     image_.set_tooltip(tooltip);
     image_.set_visible(static_cast<bool>(drawing));
+}
+
+void entry_t::set_picture(const picture_t& picture, const string_t& tooltip) {
+    image_.set(picture);
+    image_.set_tooltip(tooltip);
+    image_.set_visible(picture.is_set());
 }
 
 void entry_t::set_frame_color(color_t color) {
@@ -104,39 +115,84 @@ void entry_t::set_read_only(bool on) {
     gtk_widget_modify_cursor(entry_, on ? &hidden : nullptr, on ? &hidden : nullptr);
 }
 
+namespace {
+
+struct parts_t {
+    string_t before;
+    string_t after;
+};
+parts_t cut(const string_t& text, int32_t start, int32_t end) { // counted in characters
+    const char* const from = g_utf8_offset_to_pointer(text.c_str(), start);
+    const char* const to = g_utf8_offset_to_pointer(text.c_str(), end);
+    return {char_view_t(text.begin(), from - text.begin()), char_view_t(to, text.end() - to)};
+}
+int32_t characters(const string_t& text) {
+    return static_cast<int32_t>(g_utf8_strlen(text.c_str(), -1));
+}
+
+} // namespace
+
 void entry_t::on_insert(const char* text, int32_t size, int32_t* position) {
     std::string line(text, size < 0 ? std::strlen(text) : size);
     const bool has_breaks = std::erase_if(line, [](char c) { return c == '\n' || c == '\r'; }) > 0;
     if (is_free_ || (!replace_ && !is_valid_ && !has_breaks))
         return;
     g_signal_stop_emission_by_name(entry_, "insert-text");
+    const std::optional<deletion_t> deletion = deletion_;
+    forget_deletion();
+    const bool replaces = deletion && !deletion->is_done;
     string_t inserted = line;
     if (replace_)
         inserted = replace_(inserted);
-    const string_t before = this->text();
-    const char* const cut = g_utf8_offset_to_pointer(before.c_str(), *position);
-    string_t result = char_view_t(before.begin(), cut - before.begin());
-    result += inserted;
-    result += char_view_t(cut, before.end() - cut);
-    if (is_valid_ && !is_valid_(result))
-        return;
-    change([&] {
-        gtk_editable_insert_text(GTK_EDITABLE(entry_), inserted.c_str(), inserted.length(), position);
-    });
+    if (replaces)
+        *position = deletion->start;
+    const int32_t end = *position + (replaces ? characters(deletion->text) : 0);
+    const auto [before, after] = cut(this->text(), *position, end);
+    const auto insert = [&](const string_t& what) {
+        gtk_editable_insert_text(GTK_EDITABLE(entry_), what.c_str(), what.length(), position);
+    };
+    const bool is_refused =
+        (is_valid_ && !is_valid_(before + inserted + after)) || (inserted.is_empty() && !line.empty());
+    if (!is_refused) {
+        change([&] {
+            gtk_editable_delete_text(GTK_EDITABLE(entry_), *position, end);
+            insert(inserted);
+        });
+    } else if (deletion && deletion->is_done && deletion->start == *position) {
+        change([&] { insert(deletion->text); }); // nothing takes its place
+    }
 }
 
 void entry_t::on_delete(int32_t start, int32_t end) {
-    if (is_free_ || !is_valid_)
+    if (is_free_ || (!is_valid_ && !replace_))
         return;
     g_signal_stop_emission_by_name(entry_, "delete-text");
-    const string_t before = text();
-    const char* const cut = g_utf8_offset_to_pointer(before.c_str(), start);
-    string_t result = char_view_t(before.begin(), cut - before.begin());
-    if (end >= 0)
-        result += char_view_t(g_utf8_offset_to_pointer(before.c_str(), end));
-    if (!is_valid_(result))
-        return;
-    change([&] { gtk_editable_delete_text(GTK_EDITABLE(entry_), start, end); });
+    const string_t whole = text();
+    if (end < 0)
+        end = characters(whole);
+    const auto [before, after] = cut(whole, start, end);
+    const string_t deleted =
+        char_view_t(whole.begin() + before.length(), whole.length() - before.length() - after.length());
+    const bool is_done = !is_valid_ || is_valid_(before + after);
+    remember({start, deleted, is_done, 0});
+    if (is_done)
+        change([&] { gtk_editable_delete_text(GTK_EDITABLE(entry_), start, end); });
+}
+
+void entry_t::remember(const deletion_t& deletion) {
+    forget_deletion();
+    deletion_ = deletion;
+    const GSourceFunc forget = [](gpointer self) -> gboolean {
+        static_cast<entry_t*>(self)->deletion_.reset();
+        return G_SOURCE_REMOVE;
+    };
+    deletion_->end = g_idle_add_full(G_PRIORITY_HIGH, forget, this, nullptr); // before the next event
+}
+
+void entry_t::forget_deletion() {
+    if (deletion_)
+        g_source_remove(deletion_->end);
+    deletion_.reset();
 }
 
 void entry_t::change(const callable_t<void()>& edit) {
@@ -154,9 +210,18 @@ void entry_t::on_changed() {
         changed();
 }
 
+// By Return. What an input method takes, as to end a word, comes neither here nor to on_key_press().
+void entry_t::on_activate() {
+    key_.press_current();
+}
+
 bool entry_t::on_key_press(GdkEventKey* event) {
     key_.press(event);
-    return false;
+    const callable_t<void(int32_t)> stepped = stepped_;
+    if (!stepped || (event->keyval != GDK_KEY_Up && event->keyval != GDK_KEY_Down))
+        return false;
+    stepped(event->keyval == GDK_KEY_Up ? -1 : 1);
+    return true;
 }
 
 bool entry_t::on_key_release(GdkEventKey* event) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "ui/toolkit/control.h"
 #include "ui/toolkit/image.h"
 
@@ -21,10 +23,10 @@ struct entry_style_t {
 class entry_t : public container_t {
 public:
     explicit entry_t(const entry_style_t& style = {}, callable_t<void()> entered = {}); // by Return
+    ~entry_t() override;
 
     string_t text() const;
     void set_text(const string_t& text); // whatever the two filters say
-    void grab_focus() override;
 
     // What the user types, pastes, deletes or clears passes these, without line breaks. The first may put
     // something else in place of what is inserted; the second sees the text as it would be, and refuses it
@@ -36,14 +38,18 @@ public:
 
     void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); }
     void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
+    // The Up and Down keys, -1 and 1: through what stands below, such as suggestions.
+    void on_step(callable_t<void(int32_t step)> stepped) { stepped_ = std::move(stepped); }
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); } // in place of GTK's own menu
 
     void set_drawing(const drawing_t& drawing, const string_t& tooltip = {});
+    void set_picture(const picture_t& picture, const string_t& tooltip = {}); // in the drawing's place
     void set_frame_color(color_t color);
     void set_read_only(bool on);
     void add(child_t child) { pack(std::move(child)); } // behind the text, within the frame
+    GtkWidget* field() const override { return entry_; }
 
 private:
     void pack(child_t child);
@@ -52,6 +58,7 @@ private:
     // By the program, without the filters. The handler comes last: it may delete the entry.
     void change(const callable_t<void()>& edit);
     void on_changed();
+    void on_activate();
     bool on_key_press(GdkEventKey* event);
     bool on_key_release(GdkEventKey* event);
     bool on_focus_event(GdkEventFocus* event);
@@ -62,17 +69,30 @@ private:
     bool on_popup_menu();
     void on_state_changed(int before);
 
+    // What is pasted or written over a selected text is a deletion and an insertion, one right after the
+    // other.
+    struct deletion_t {
+        int32_t start;
+        string_t text;
+        bool is_done; // else the text stayed, because the rest wouldn't be valid
+        uint32_t end; // when it is over: a source of the main loop
+    };
+    void remember(const deletion_t& deletion);
+    void forget_deletion();
+
     GtkWidget* const entry_;
     const string_t hint_;
     image_t image_;
     color_t frame_ = {};
     bool is_free_ = false;
     bool has_changed_ = false;
+    std::optional<deletion_t> deletion_;
     key_click_t key_;
     callable_t<string_t(const string_t&)> replace_;
     callable_t<bool(const string_t&)> is_valid_;
     callable_t<void()> entered_;
     callable_t<void()> escaped_;
+    callable_t<void(int32_t)> stepped_;
     callable_t<void()> changed_;
     callable_t<void(bool)> focused_;
     callable_t<void()> menu_asked_;

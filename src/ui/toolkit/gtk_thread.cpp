@@ -1,9 +1,14 @@
 #include "ui/toolkit/gtk_thread.h"
 
+#include <X11/Xresource.h>
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include "base/errors/exception.h"
 #include "display/x_dispatcher.h"
+#include "ui/toolkit/colors.h"
+#include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -35,6 +40,79 @@ void log_message(const char* /*domain*/, GLogLevelFlags flags, const char* messa
     default:
         return;
     }
+}
+
+// As the desktop says it: in its XSETTINGS, else in the resource "Xft.dpi". Where there is neither, GTK would
+// guess from the screen's millimetres, which are often wrong.
+int32_t desktop_dpi() {
+    Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
+    if (!XGetDefault(display, "Xft", "dpi")) {
+        XrmDatabase resources = XrmGetDatabase(display);
+        XrmPutStringResource(&resources, "Xft.dpi", std::to_string(reference_dpi).c_str());
+        XrmSetDatabase(display, resources);
+    }
+    gint dpi = 0;
+    g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
+    dpi = (dpi + 512) / 1024;
+    return dpi > 0 ? dpi : reference_dpi;
+}
+
+// The theme's menus have no border: over a white window nobody sees where one ends.
+void frame_menus() {
+    gtk_rc_parse_string(("style \"framed\" { xthickness = " + std::to_string(scaled(1)) + " ythickness = " +
+                         std::to_string(scaled(1)) + " } widget_class \"*.<GtkMenu>\" style \"framed\"")
+                            .c_str());
+    GtkWidgetClass* const menus = GTK_WIDGET_CLASS(g_type_class_ref(GTK_TYPE_MENU));
+    static const auto paint = menus->expose_event;
+    menus->expose_event = [](GtkWidget* menu, GdkEventExpose* event) -> gboolean {
+        const gboolean result = paint(menu, event);
+        if (event->window == gtk_widget_get_window(menu)) {
+            const canvas_t canvas(menu, event);
+            frame(canvas, rect_t(canvas.size()), rule_grey);
+        }
+        return result;
+    };
+}
+
+// What GTK and the theme know in pixels, whatever the resolution.
+void scale_controls() {
+    const auto pixels = [](int32_t at_96_dpi) { return std::to_string(scaled(at_96_dpi)); };
+    const auto square = [&](const char* name, int32_t side) {
+        return std::string(name) + "=" + pixels(side) + "," + pixels(side) + ":";
+    };
+    const std::string icons = square("gtk-menu", 16) + square("gtk-button", 16) +
+                              square("gtk-small-toolbar", 16) + square("gtk-large-toolbar", 24) +
+                              square("gtk-dnd", 32) + square("gtk-dialog", 48);
+    gtk_settings_set_string_property(gtk_settings_get_default(), "gtk-icon-sizes", icons.c_str(), "");
+
+    const struct {
+        const char* widgets;
+        std::vector<std::pair<const char*, int32_t>> properties;
+    } styles[] = {
+        {"*",
+         {{"GtkRange::slider-width", 13},
+          {"GtkScrollbar::min-slider-length", 48},
+          {"GtkTreeView::expander-size", 16},
+          {"GtkTreeView::horizontal-separator", 4},
+          {"GtkCheckMenuItem::indicator-size", 16},
+          {"GtkMenuItem::toggle-spacing", 10},
+          {"GtkComboBox::arrow-size", 15}}},
+        {"*.<GtkEntry>", {{"xthickness", 4}, {"ythickness", 4}}},
+        {"*.<GtkMenuItem>", {{"xthickness", 3}, {"ythickness", 4}}},
+        {"*.<GtkComboBox>.*", {{"xthickness", 6}, {"ythickness", 2}}}, // as high as entries beside them
+    };
+    for (const auto& [widgets, properties] : styles) {
+        std::string style = std::string("style \"") + widgets + "\" {";
+        for (const auto& [name, size] : properties)
+            style += std::string(" ") + name + " = " + pixels(size);
+        gtk_rc_parse_string(
+            (style + " } widget_class \"" + widgets + "\" style \"" + widgets + "\"").c_str());
+    }
+    // The theme's arrows and marks are pictures of one size. GTK itself can draw them in any.
+    if (ui_scale() != 1)
+        gtk_rc_parse_string("style \"drawn\" { engine \"\" {} }"
+                            "widget_class \"*.<GtkArrow>\" style \"drawn\""
+                            "widget_class \"*.<GtkMenuItem>\" style \"drawn\"");
 }
 
 } // namespace
@@ -70,8 +148,12 @@ gtk_thread_t::gtk_thread_t() {
     GtkSettings* const settings = gtk_settings_get_default();
     gtk_settings_set_long_property(settings, "gtk-menu-images", 1, "");
     gtk_settings_set_long_property(settings, "gtk-button-images", 1, "");
-    gtk_settings_set_long_property(settings, "gtk-xft-dpi", 96 * 1024, "");
     gtk_settings_set_string_property(settings, "gtk-theme-name", "Adwaita", "");
+    const int32_t dpi = desktop_dpi();
+    set_ui_dpi({dpi, dpi});
+    gtk_settings_set_long_property(settings, "gtk-xft-dpi", dpi * 1024, "");
+    scale_controls();
+    frame_menus();
     // In seconds. Else the cursor of a window at rest blinks for ever, and a viewer is sent each change.
     gtk_settings_set_long_property(settings, "gtk-cursor-blink-timeout", 10, "");
 

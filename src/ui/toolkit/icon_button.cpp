@@ -1,6 +1,7 @@
 #include "ui/toolkit/icon_button.h"
 
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -43,11 +44,12 @@ void icon_button_t::draw(cairo_t* to, extent_t size) {
         drawing.color.alpha = 80;
     else if (is_down || is_hovered())
         drawing.color = is_down ? style_.pressed : style_.hovered;
-    const point_t corner = {(size.width - drawing.size) / 2, (size.height - drawing.size) / 2};
+    const int32_t side = scaled(drawing.size);
+    const int32_t badge = scaled(style_.badge.size);
+    const point_t corner = {(size.width - side) / 2, (size.height - side) / 2};
     paint_drawing(to, drawing, corner);
     if (has_badge_ && style_.badge)
-        paint_drawing(
-            to, style_.badge, corner + point_t{drawing.size - style_.badge.size / 2, -style_.badge.size / 2});
+        paint_drawing(to, style_.badge, corner + point_t{side - badge / 2, -badge / 2});
 }
 
 } // namespace app

@@ -2,6 +2,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -24,7 +25,9 @@ void image_t::set(const drawing_t& drawing) {
 
 void image_t::set(const picture_t& picture) {
     set(drawing_t());
-    gtk_image_set_from_pixbuf(GTK_IMAGE(gtk()), picture.pixbuf());
+    const picture_t shown =
+        picture.is_set() && ui_scale() != 1 ? picture.scaled(app::scaled(picture.size())) : picture;
+    gtk_image_set_from_pixbuf(GTK_IMAGE(gtk()), shown.pixbuf());
 }
 
 bool image_t::on_expose(GdkEventExpose* event) {
@@ -32,7 +35,8 @@ bool image_t::on_expose(GdkEventExpose* event) {
         return false; // GTK shows the picture, if there is one
     const canvas_t canvas(gtk(), event);
     const extent_t room = canvas.size();
-    paint_drawing(canvas, drawing_, {(room.width - drawing_.size) / 2, (room.height - drawing_.size) / 2});
+    const int32_t side = scaled(drawing_.size);
+    paint_drawing(canvas, drawing_, {(room.width - side) / 2, (room.height - side) / 2});
     return true;
 }
 

@@ -4,7 +4,7 @@
 
 namespace app {
 
-// Shows a drawing, or a picture that came from somewhere.
+// Shows a drawing, or a picture that came from somewhere, with a pixel of it for each pixel at 96 dpi.
 class image_t : public widget_t {
 public:
     explicit image_t(const drawing_t& drawing = {});

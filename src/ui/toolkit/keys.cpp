@@ -43,6 +43,14 @@ void key_click_t::press(const GdkEventKey* event) {
         key_ = event->keyval;
 }
 
+void key_click_t::press_current() {
+    GdkEvent* const event = gtk_get_current_event();
+    if (event && event->type == GDK_KEY_PRESS)
+        press(&event->key);
+    if (event)
+        gdk_event_free(event);
+}
+
 bool key_click_t::release(const GdkEventKey* event) {
     return key_ && event->keyval == std::exchange(key_, 0);
 }

@@ -13,6 +13,7 @@ class key_click_t {
 public:
     key_click_t();
     void press(const GdkEventKey* event);
+    void press_current(); // the key that GTK is handling, for "activate": an input method hasn't taken it
     bool release(const GdkEventKey* event); // whether it went down here
     void forget() { key_ = 0; }             // when the focus goes
 

@@ -4,6 +4,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -68,6 +69,10 @@ void label_t::set_color(color_t color) {
     redraw();
 }
 
+void label_t::describe(const widget_t& field) {
+    gtk_label_set_mnemonic_widget(GTK_LABEL(gtk()), field.field());
+}
+
 // GTK would draw a disabled text through a sieve.
 bool label_t::on_expose(GdkEventExpose* event) {
     const canvas_t canvas(gtk(), event);
@@ -88,7 +93,7 @@ bool label_t::on_expose(GdkEventExpose* event) {
 // A short text needs all its width. A long one that can be wrapped or cut is content with a little, and takes
 // what is there.
 void label_t::on_size_request(GtkRequisition* needed) {
-    constexpr int32_t narrowest = 150;
+    const int32_t narrowest = least_size().width > 0 ? least_size().width : scaled(150);
     pango_layout_get_pixel_size(shaped_layout(gtk(), style_.align, -1), &needed->width, &needed->height);
     needed->width = std::min(needed->width, narrowest);
     if (width_ <= 0)

@@ -24,6 +24,7 @@ public:
     void set_text(const string_t& text);
     string_t text() const;
     void set_color(color_t color);
+    void describe(const widget_t& field); // to screen readers: what the field is for
 
 private:
     bool on_expose(GdkEventExpose* event);

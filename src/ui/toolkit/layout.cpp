@@ -4,6 +4,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -18,10 +19,34 @@ container_t::~container_t() {
     clear();
 }
 
+namespace {
+
+bool needs_label(GtkWidget* field) {
+    if (!GTK_IS_ENTRY(field) && !GTK_IS_COMBO_BOX(field) && !GTK_IS_TEXT_VIEW(field))
+        return false;
+    GList* const labels = gtk_widget_list_mnemonic_labels(field);
+    g_list_free(labels);
+    return !labels;
+}
+
+GtkWidget* last_child(GtkWidget* holder) {
+    GtkWidget* last = nullptr;
+    const GtkCallback keep = [](GtkWidget* child, gpointer to) { *static_cast<GtkWidget**>(to) = child; };
+    gtk_container_foreach(GTK_CONTAINER(holder), keep, &last);
+    return last;
+}
+
+} // namespace
+
 container_t::packed_t container_t::take(child_t child) {
     GtkWidget* const widget = child.widget_->gtk();
     if (GtkWidget* const before = gtk_widget_get_parent(widget))
         gtk_container_remove(GTK_CONTAINER(before), widget);
+    if (GtkWidget* const field = child.widget_->field(); needs_label(field)) {
+        GtkWidget* const before = last_child(holder_);
+        if (before && GTK_IS_LABEL(before))
+            gtk_label_set_mnemonic_widget(GTK_LABEL(before), field);
+    }
     if (child.made_)
         made_.push_back(std::move(child.made_));
     return {widget, child.grows_};
@@ -49,8 +74,8 @@ uint32_t container_t::count() const {
 }
 
 box_t::box_t(GtkWidget* made, const layout_t& layout)
-    : container_t(made), margin_(layout.margin), panel_(layout.panel) {
-    gtk_container_set_border_width(GTK_CONTAINER(made), layout.border + layout.margin);
+    : container_t(made), margin_(scaled(layout.margin)), panel_(layout.panel) {
+    gtk_container_set_border_width(GTK_CONTAINER(made), scaled(layout.border) + margin_);
     gtk_box_set_homogeneous(GTK_BOX(made), layout.same_sizes);
     set_size(layout.size);
     signals_t(this, made).connect<&box_t::on_expose>("expose-event");
@@ -76,25 +101,30 @@ bool box_t::on_expose(GdkEventExpose* event) {
         return false;
 
     if (panel_.is_backdrop) {
-        constexpr int32_t shade_height = 100;
+        const int32_t shade_height = scaled(100);
         fill(canvas, area, color_t::grey(128, 255));
         for (int32_t line = 0; line < shade_height; ++line) {
             const int32_t y = area.bottom - 1 - line;
-            fill(canvas, {area.left, y, area.right, y + 1}, color_t::grey(98 + line * 3 / 10, 255));
+            fill(
+                canvas, {area.left, y, area.right, y + 1}, color_t::grey(98 + line * 30 / shade_height, 255));
         }
         return false;
     }
     fill(canvas, area, panel_.background);
     if (panel_.watermark)
-        paint_drawing(canvas, panel_.watermark, area.top_left() + panel_.watermark_at);
+        paint_drawing(canvas,
+                      panel_.watermark,
+                      area.top_left() +
+                          point_t{scaled(panel_.watermark_at.x), scaled(panel_.watermark_at.y)});
+    const int32_t line = scaled(1);
     if (panel_.top)
-        fill(canvas, {area.left, area.top, area.right, area.top + 1}, panel_.frame);
+        fill(canvas, {area.left, area.top, area.right, area.top + line}, panel_.frame);
     if (panel_.bottom)
-        fill(canvas, {area.left, area.bottom - 1, area.right, area.bottom}, panel_.frame);
+        fill(canvas, {area.left, area.bottom - line, area.right, area.bottom}, panel_.frame);
     if (panel_.left)
-        fill(canvas, {area.left, area.top, area.left + 1, area.bottom}, panel_.frame);
+        fill(canvas, {area.left, area.top, area.left + line, area.bottom}, panel_.frame);
     if (panel_.right)
-        fill(canvas, {area.right - 1, area.top, area.right, area.bottom}, panel_.frame);
+        fill(canvas, {area.right - line, area.top, area.right, area.bottom}, panel_.frame);
 
     const int32_t darker[] = {9, 17, 17, 0, 0}; // from the edge inwards: it looks rounded
     for (int32_t x = 0; x < 5 && !panel_.accent.is_transparent(); ++x) {
@@ -103,14 +133,14 @@ bool box_t::on_expose(GdkEventExpose* event) {
         };
         const color_t accent = panel_.accent;
         fill(canvas,
-             {area.left + x, area.top, area.left + x + 1, area.bottom},
+             {area.left + scaled(x), area.top, area.left + scaled(x + 1), area.bottom},
              rgb(shade(accent.red), shade(accent.green), shade(accent.blue)));
     }
     return false; // the children are drawn over it
 }
 
-row_t::row_t(const layout_t& layout) : box_t(gtk_hbox_new(FALSE, layout.spacing), layout) {}
-column_t::column_t(const layout_t& layout) : box_t(gtk_vbox_new(FALSE, layout.spacing), layout) {}
+row_t::row_t(const layout_t& layout) : box_t(gtk_hbox_new(FALSE, scaled(layout.spacing)), layout) {}
+column_t::column_t(const layout_t& layout) : box_t(gtk_vbox_new(FALSE, scaled(layout.spacing)), layout) {}
 
 namespace {
 
@@ -152,11 +182,11 @@ std::unique_ptr<row_t> accented(color_t accent, extent_t size, child_t content) 
 
 grid_t::grid_t(const grid_layout_t& layout)
     : container_t(gtk_table_new(1, layout.columns, FALSE)), columns_(layout.columns) {
-    gtk_table_set_col_spacings(GTK_TABLE(gtk()), layout.column_spacing);
-    gtk_table_set_row_spacings(GTK_TABLE(gtk()), layout.row_spacing);
+    gtk_table_set_col_spacings(GTK_TABLE(gtk()), scaled(layout.column_spacing));
+    gtk_table_set_row_spacings(GTK_TABLE(gtk()), scaled(layout.row_spacing));
 }
 
-void grid_t::add(child_t child) {
+void grid_t::insert(child_t child) {
     const auto [widget, grows] = take(std::move(child));
     const uint32_t column = next_ % columns_;
     const uint32_t row = next_++ / columns_;
@@ -170,6 +200,10 @@ void grid_t::add(child_t child) {
                      GTK_FILL,
                      0,
                      0);
+    // GTK puts the newest first, and screen readers read them so.
+    GList*& all = GTK_TABLE(gtk())->children;
+    GList* const newest = all;
+    all = g_list_concat(g_list_remove_link(all, newest), newest);
 }
 
 scroll_area_t::scroll_area_t(child_t content)
@@ -181,6 +215,8 @@ scroll_area_t::scroll_area_t(child_t content)
     gtk_container_set_resize_mode(GTK_CONTAINER(holder()), GTK_RESIZE_PARENT);
     gtk_container_add(GTK_CONTAINER(gtk()), holder());
     gtk_container_add(GTK_CONTAINER(holder()), take(std::move(content)).widget);
+    // The Tab key leads on to what lies outside the part that shows.
+    gtk_container_set_focus_vadjustment(GTK_CONTAINER(holder()), gtk_scrolled_window_get_vadjustment(area));
 }
 
 void scroll_area_t::scroll_to_end() {

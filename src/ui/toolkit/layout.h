@@ -61,7 +61,8 @@ struct layout_t {
     panel_t panel = {};
 };
 
-// Holds other widgets. Named ones are let go before it goes.
+// Holds other widgets. Named ones are let go before it goes. To screen readers, a label says what the field
+// behind or below it is for.
 class container_t : public widget_t {
 public:
     ~container_t() override;
@@ -75,7 +76,7 @@ protected:
         GtkWidget* widget;
         bool grows;
     };
-    packed_t take(child_t child); // out of its former place, ready to be packed
+    packed_t take(child_t child); // out of its former place, ready to be packed at the end
     void remove(widget_t& child); // one that was made on the spot is gone then
     void clear();
     uint32_t count() const;
@@ -157,11 +158,16 @@ public:
     explicit grid_t(const grid_layout_t& layout);
     template <std::convertible_to<child_t>... C>
     grid_t(const grid_layout_t& layout, C&&... children) : grid_t(layout) {
-        (add(std::forward<C>(children)), ...);
+        add(std::forward<C>(children)...);
     }
-    void add(child_t child);
+    template <std::convertible_to<child_t>... C>
+    void add(C&&... children) {
+        (insert(std::forward<C>(children)), ...);
+    }
 
 private:
+    void insert(child_t child);
+
     const uint32_t columns_;
     uint32_t next_ = 0;
 };

@@ -39,8 +39,14 @@ public:
     }
 
 private:
+    // Much may have happened since the menu opened.
+    bool is_still_there() const {
+        return (!item_.is_enabled || item_.is_enabled()) && (!item_.is_visible || item_.is_visible());
+    }
     void on_activate() {
         const menu_item_t item = item_;
+        if (!is_still_there())
+            return;
         if (item.turn)
             item.turn(gtk_check_menu_item_get_active(GTK_CHECK_MENU_ITEM(gtk())));
         else if (item.chosen)
@@ -51,6 +57,8 @@ private:
         }
     }
     bool on_press(GdkEventButton* /*event*/) {
+        if (!is_still_there())
+            return false;
         is_key_down_ = was_clicked_ = true;
         const menu_item_t item = item_;
         item.key(true);

@@ -27,7 +27,8 @@ struct menu_item_t {
     std::vector<menu_item_t> items = {}; // opens to the side
 };
 
-// A menu from a table. The questions in the table are asked each time it opens.
+// A menu from a table. The questions in the table are asked each time it opens, and whether an item is there
+// and enabled once more when it is chosen.
 //
 //   menu_t actions_{{{.text = tr("kl.menu.lock"), .drawing = {"padlock"}, .chosen = {this, &bar_t::lock}},
 //                    {},

@@ -66,5 +66,29 @@ TEST(menu, does_what_its_table_says) {
     });
 }
 
+TEST(menu, does_nothing_that_has_become_impossible) {
+    gtk_thread_t& ui = test_windows().thread;
+    bool has_session = true;
+    std::string events;
+    menu_t menu({{.text = "Switch sides",
+                  .chosen = [&] { events += "switch "; },
+                  .is_visible = [&] { return has_session; }},
+                 {.text = "Help", .chosen = [&] { events += "help "; }}});
+    button_t open("Menu", [&] { menu.show_under(open); });
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, open));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        for (const char* item : {"Switch sides", "Help"}) {
+            ui.send([&] { has_session = true; });
+            desktop.click("Menu");
+            desktop.wait_for(item);
+            ui.send([&] { has_session = false; }); // it ends
+            desktop.click(item);
+            EXPECT_TRUE(eventually([&] { return !desktop.shows(item); }));
+        }
+    });
+    EXPECT_EQ(events, "help ");
+}
+
 } // namespace
 } // namespace app

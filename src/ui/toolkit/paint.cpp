@@ -1,5 +1,7 @@
 #include "ui/toolkit/paint.h"
 
+#include "ui/toolkit/scale.h"
+
 namespace app {
 
 canvas_t::canvas_t(GtkWidget* widget, const GdkEventExpose* event) : cairo_(gdk_cairo_create(event->window)) {
@@ -25,6 +27,7 @@ void fill(cairo_t* to, const rect_t& area, color_t color) {
 }
 
 void frame(cairo_t* to, const rect_t& area, color_t color, int32_t width) {
+    width = scaled(width);
     fill(to, {area.left, area.top, area.right, area.top + width}, color);
     fill(to, {area.left, area.bottom - width, area.right, area.bottom}, color);
     fill(to, {area.left, area.top + width, area.left + width, area.bottom - width}, color);

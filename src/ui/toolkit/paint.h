@@ -9,7 +9,7 @@
 // For the widgets of this folder only.
 namespace app {
 
-// What a widget draws on when GTK asks it to. The origin is the widget's own corner.
+// What a widget draws on when GTK asks it to, in pixels of the screen. The origin is the widget's own corner.
 class canvas_t {
 public:
     canvas_t(GtkWidget* widget, const GdkEventExpose* event);
@@ -27,7 +27,7 @@ private:
 
 void set_color(cairo_t* to, color_t color);
 void fill(cairo_t* to, const rect_t& area, color_t color);
-void frame(cairo_t* to, const rect_t& area, color_t color, int32_t width = 1); // inside the area
+void frame(cairo_t* to, const rect_t& area, color_t color, int32_t width = 1); // inside; the width at 96 dpi
 
 GdkColor gdk_color(color_t color);
 void set_font(GtkWidget* widget, const char* font); // "" changes nothing

@@ -1,8 +1,10 @@
 #include "ui/toolkit/popup.h"
 
-#include <gtk/gtk.h>
+#include <gdk/gdkkeysyms.h>
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -11,8 +13,15 @@ popup_t::popup_t() : window_t({.icon = {}, .has_border = false}) {
     gtk_window_set_skip_taskbar_hint(window, TRUE);
     gtk_window_set_skip_pager_hint(window, TRUE);
     gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_POPUP_MENU);
-    gtk_container_set_border_width(GTK_CONTAINER(window), 5);
+    gtk_container_set_border_width(GTK_CONTAINER(window), scaled(5));
     on_focus({this, &popup_t::on_focus_change});
+    signals_t(this, gtk()).connect<&popup_t::on_key_press>("key-press-event");
+}
+
+bool popup_t::on_key_press(GdkEventKey* event) {
+    if (event->keyval == GDK_KEY_Escape)
+        hide();
+    return event->keyval == GDK_KEY_Escape;
 }
 
 void popup_t::show_at(point_t place, corner_t corner) {
@@ -48,7 +57,7 @@ void popup_t::on_focus_change(bool has_it) {
 }
 
 color_swatch_t::color_swatch_t(color_t color, callable_t<void()> clicked)
-    : control_t(keys_t::none, buttons_t::any), color_(color) {
+    : control_t(keys_t::space_and_return, buttons_t::any), color_(color) {
     set_size({24, 24});
     on_click(std::move(clicked));
 }
@@ -61,6 +70,10 @@ void color_swatch_t::set_color(color_t color) {
 void color_swatch_t::draw(cairo_t* to, extent_t size) {
     fill(to, rect_t(size), color_);
     frame(to, rect_t(size), black);
+    rect_t inner(size);
+    inner.inflate(-scaled(1));
+    if (is_focused())
+        frame(to, inner, white, 2);
 }
 
 color_choice_t::color_choice_t(color_t color, callable_t<void(color_t)> chosen)

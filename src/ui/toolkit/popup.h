@@ -5,7 +5,7 @@
 
 namespace app {
 
-// A small window without a border, which goes away when the user turns to something else.
+// A small window without a border, which goes away by Escape, or when the user turns to something else.
 class popup_t : public window_t {
 public:
     enum class corner_t { top_left, bottom_right };
@@ -17,6 +17,7 @@ public:
 
 private:
     void on_focus_change(bool has_it);
+    bool on_key_press(GdkEventKey* event);
 
     int64_t shown_at_us_ = 0;
 };

@@ -4,6 +4,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -29,7 +30,7 @@ bool progress_bar_t::on_expose(GdkEventExpose* event) {
     rect_t bar(canvas.size());
     fill(canvas, bar, white);
     frame(canvas, bar, frame_grey, 2);
-    bar.inflate(-3, -3, -3, -3);
+    bar.inflate(-scaled(3));
     if (direction_ == direction_t::right)
         bar.right = bar.left + bar.width() * static_cast<int32_t>(percent_) / 100;
     else

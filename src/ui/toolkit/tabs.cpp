@@ -5,6 +5,7 @@
 #include "base/errors/exception.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -21,15 +22,18 @@ public:
     }
     void set_title(const string_t& title) { label_.set_text(title); }
     void set_selected(bool on) {
-        is_selected_ = on;
+        if (std::exchange(is_selected_, on) != on)
+            tell_spoken_state(gtk(), on);
         redraw();
     }
+    spoken_role_t role() const override { return spoken_role_t::tab; }
+    bool is_on() const override { return is_selected_; }
 
 private:
     void draw(cairo_t* to, extent_t size) override {
         fill(to, rect_t(size), is_selected_ ? page_grey : color_t::grey(216, 255));
         rect_t open_below(size);
-        open_below.bottom += 1;
+        open_below.bottom += scaled(1);
         frame(to, open_below, line_grey);
     }
 
@@ -142,13 +146,14 @@ void tab_view_t::show_header(bool on) {
 bool tab_view_t::on_toolbar_expose(GdkEventExpose* event) {
     const canvas_t canvas(toolbar_.gtk(), event);
     const extent_t size = canvas.size();
-    fill(canvas, {0, 0, size.width, 1}, line_grey);
-    fill(canvas, {0, size.height - 1, size.width, size.height}, line_grey);
+    const int32_t line = scaled(1);
+    fill(canvas, {0, 0, size.width, line}, line_grey);
+    fill(canvas, {0, size.height - line, size.width, size.height}, line_grey);
     if (!selected_)
         return false;
     const rect_t tab = find(*selected_).tab->place();
     const int32_t left = tab.left - toolbar_.place().left;
-    fill(canvas, {left + 1, 0, left + tab.width() - 1, 1}, page_grey);
+    fill(canvas, {left + line, 0, left + tab.width() - line, line}, page_grey);
     return false;
 }
 

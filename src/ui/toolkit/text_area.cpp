@@ -3,6 +3,7 @@
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/keys.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -14,8 +15,8 @@ text_area_t::text_area_t(const text_area_style_t& style)
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view_), GTK_WRAP_WORD_CHAR);
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view_), !style.is_read_only);
     gtk_text_view_set_cursor_visible(GTK_TEXT_VIEW(view_), !style.is_read_only);
-    gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view_), 4);
-    gtk_text_view_set_right_margin(GTK_TEXT_VIEW(view_), 4);
+    gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view_), scaled(4));
+    gtk_text_view_set_right_margin(GTK_TEXT_VIEW(view_), scaled(4));
     set_font(view_, style.font);
     set_size(style.size);
     gtk_container_add(GTK_CONTAINER(gtk()), view_);
@@ -41,10 +42,6 @@ void text_area_t::set_text(const string_t& text) {
         gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)), text.c_str(), static_cast<gint>(text.length()));
 }
 
-void text_area_t::grab_focus() {
-    gtk_widget_grab_focus(view_);
-}
-
 void text_area_t::on_changed() {
     const callable_t<void()> changed = changed_;
     if (changed)
@@ -54,6 +51,8 @@ void text_area_t::on_changed() {
 bool text_area_t::on_key_press(GdkEventKey* event) {
     if (!is_return(event->keyval) || !entered_ || (event->state & GDK_CONTROL_MASK))
         return false;
+    if (gtk_text_view_im_context_filter_keypress(GTK_TEXT_VIEW(view_), event))
+        return true; // it ends a word of an input method
     const callable_t<void()> entered = entered_;
     if (!is_repeated(event))
         entered();

@@ -16,7 +16,7 @@ public:
     explicit text_area_t(const text_area_style_t& style = {});
     string_t text() const;
     void set_text(const string_t& text);
-    void grab_focus() override;
+    GtkWidget* field() const override { return view_; }
 
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
     // By Return, which then begins no new line; with the Control key it still does.

@@ -3,6 +3,7 @@
 #include <gtk/gtk.h>
 
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -25,10 +26,15 @@ void toggle_t::set_on(bool on) {
     is_on_ = on;
     on_look_changed();
     redraw();
+    tell_spoken_state(gtk(), on);
     for (size_t i = 0; group_ && on && i < group_->size(); ++i) {
         if ((*group_)[i] != this)
             (*group_)[i]->set_on(false);
     }
+}
+
+spoken_role_t toggle_t::role() const {
+    return group_ ? spoken_role_t::radio_option : stays_on_ ? spoken_role_t::toggle : spoken_role_t::button;
 }
 
 void toggle_t::click() {
@@ -57,7 +63,7 @@ check_box_t::check_box_t(const string_t& text, callable_t<void()> changed)
 }
 
 void check_box_t::draw(cairo_t* to, extent_t /*size*/) {
-    const rect_t box({0, 1}, {mark_size, mark_size});
+    const rect_t box({0, scaled(1)}, scaled(extent_t{mark_size, mark_size}));
     const color_t outline = !is_enabled() ? disabled_mark : is_focused() ? black : dark_grey;
     if (!is_on()) {
         frame(to, box, outline);
@@ -67,10 +73,11 @@ void check_box_t::draw(cairo_t* to, extent_t /*size*/) {
     if (is_enabled() && is_focused())
         frame(to, box, outline);
     set_color(to, white);
+    cairo_scale(to, ui_scale(), ui_scale());
     cairo_set_line_width(to, 2);
-    cairo_move_to(to, box.left + 3, box.top + 7);
-    cairo_line_to(to, box.left + 6, box.top + 10);
-    cairo_line_to(to, box.left + 11, box.top + 4);
+    cairo_move_to(to, 3, 8);
+    cairo_line_to(to, 6, 11);
+    cairo_line_to(to, 11, 5);
     cairo_stroke(to);
 }
 
@@ -81,6 +88,7 @@ radio_option_t::radio_option_t(const string_t& text, const radio_group_t& group,
 }
 
 void radio_option_t::draw(cairo_t* to, extent_t /*size*/) {
+    cairo_scale(to, ui_scale(), ui_scale());
     constexpr double radius = mark_size / 2.0;
     const auto circle = [to](double size) { cairo_arc(to, radius, radius + 1, size, 0, 2 * G_PI); };
     set_color(to, !is_enabled() ? disabled_mark : is_on() || is_focused() ? mark_blue : dark_grey);

@@ -22,13 +22,14 @@ class radio_group_t {
 class toggle_t : public control_t {
 public:
     ~toggle_t() override;
-    bool is_on() const { return is_on_; }
+    bool is_on() const override { return is_on_; }
     void set_on(bool on); // in a group, it turns the others off; no handler is called
+    spoken_role_t role() const override;
+    void click() override;
 
 protected:
     // Without "stays_on", only set_on() turns it on or off. In a group it always stays on.
     toggle_t(keys_t keys, buttons_t buttons, bool stays_on, const radio_group_t* group = nullptr);
-    void click() override;
 
 private:
     const bool stays_on_;
@@ -40,6 +41,7 @@ class check_box_t : public toggle_t {
 public:
     explicit check_box_t(const string_t& text, callable_t<void()> changed = {});
     void set_text(const string_t& text) { label_.set_text(text); }
+    spoken_role_t role() const override { return spoken_role_t::check_box; }
 
 private:
     void draw(cairo_t* to, extent_t size) override;

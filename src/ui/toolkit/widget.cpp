@@ -2,7 +2,10 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
+
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -52,11 +55,23 @@ bool widget_t::is_enabled() const {
 void widget_t::set_tooltip(const string_t& text) {
     gtk_widget_set_tooltip_text(widget_, text.is_empty() ? nullptr : text.c_str());
 }
+// What GTK is told to request it takes even where the widget needs more, and cuts it. So it is told only
+// while the widget needs less.
 void widget_t::set_size(extent_t least) {
-    gtk_widget_set_size_request(widget_, least.width, least.height);
+    least_ = scaled(least);
+    request_ = least_;
+    gtk_widget_set_size_request(widget_, request_.width, request_.height);
+    if (!std::exchange(has_least_, true))
+        signals_t(this, widget_).connect<&widget_t::on_size_request>("size-request");
+}
+void widget_t::on_size_request(GtkRequisition* needed) {
+    const extent_t request = {needed->width < least_.width ? least_.width : -1,
+                              needed->height < least_.height ? least_.height : -1};
+    if (std::exchange(request_, request) != request)
+        gtk_widget_set_size_request(widget_, request.width, request.height);
 }
 void widget_t::grab_focus() {
-    gtk_widget_grab_focus(widget_);
+    gtk_widget_grab_focus(field());
 }
 void widget_t::redraw() {
     gtk_widget_queue_draw(widget_);

@@ -37,16 +37,18 @@ public:
     void set_enabled(bool on); // a disabled widget takes neither pointer nor keys, nor does what it holds
     bool is_enabled() const;   // also false in a disabled one
     void set_tooltip(const string_t& text);
-    void set_size(extent_t least); // -1 stands for what it needs
-    virtual void grab_focus();
+    void set_size(extent_t least); // more where it needs more; -1 stands for that alone
+    virtual void grab_focus();     // for its field
     void redraw();
 
-    rect_t place() const; // on the screen, while it is there
+    rect_t place() const; // in pixels of the screen, while it is there
     GtkWidget* gtk() const { return widget_; }
+    virtual GtkWidget* field() const { return widget_; } // the part of it that takes the focus
 
 protected:
     explicit widget_t(GtkWidget* made);
-    void stop_listening(); // to GTK: for destructors that take the widget apart
+    void stop_listening();                         // to GTK: for destructors that take the widget apart
+    extent_t least_size() const { return least_; } // in pixels of the screen
 
 private:
     friend class signals_t; // by which the widgets of this folder listen to GTK
@@ -55,7 +57,12 @@ private:
         unsigned long id;
     };
 
+    void on_size_request(GtkRequisition* needed);
+
     GtkWidget* const widget_;
+    extent_t least_ = {-1, -1};
+    extent_t request_ = {-1, -1}; // to GTK
+    bool has_least_ = false;
     std::vector<connection_t> connections_;
 };
 

@@ -1,7 +1,10 @@
 #include "ui/toolkit/window.h"
 
+#include <algorithm>
+
 #include "config/custom_build.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -17,11 +20,14 @@ picture_t window_icon(const drawing_t& usual) {
 
 } // namespace
 
-window_t::window_t(const window_style_t& style) : container_t(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+window_t::window_t(const window_style_t& style) : window_t(gtk_window_new(GTK_WINDOW_TOPLEVEL), style) {}
+
+window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(made) {
     GtkWindow* const window = GTK_WINDOW(gtk());
     gtk_window_set_decorated(window, style.has_border);
     gtk_window_set_position(window, GTK_WIN_POS_CENTER); // where no window manager knows better
-    gtk_window_set_default_size(window, style.size.width, style.size.height);
+    const extent_t size = scaled(style.size);
+    gtk_window_set_default_size(window, size.width, size.height);
     set_title(style.title);
     if (style.icon)
         gtk_window_set_icon(window, window_icon(style.icon).pixbuf());
@@ -30,7 +36,8 @@ window_t::window_t(const window_style_t& style) : container_t(gtk_window_new(GTK
         .connect<&window_t::on_focus_event>("focus-in-event")
         .connect<&window_t::on_focus_event>("focus-out-event")
         .connect<&window_t::on_state>("window-state-event")
-        .connect<&window_t::on_configure>("configure-event");
+        .connect<&window_t::on_configure>("configure-event")
+        .connect<&window_t::on_size_request>("size-request");
 }
 
 void window_t::set_content(child_t content) {
@@ -67,6 +74,7 @@ void window_t::move(point_t corner) {
     gtk_window_move(GTK_WINDOW(gtk()), corner.x, corner.y);
 }
 void window_t::resize(extent_t size) {
+    size = scaled(size);
     gtk_window_resize(GTK_WINDOW(gtk()), size.width, size.height);
 }
 void window_t::set_full_screen(bool on) {
@@ -80,6 +88,24 @@ void window_t::ask_for_attention() {
 }
 bool window_t::has_focus() const {
     return gtk_window_is_active(GTK_WINDOW(gtk()));
+}
+
+bool window_t::is_written_in() const {
+    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(gtk()));
+    return focus && gtk_widget_get_mapped(focus) && (GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus));
+}
+
+// No window is larger than its screen.
+void window_t::on_size_request(GtkRequisition* needed) {
+    GdkScreen* const screen = gtk_widget_get_screen(gtk());
+    GdkWindow* const own = gtk_widget_get_window(gtk());
+    GdkRectangle monitor;
+    gdk_screen_get_monitor_geometry(screen,
+                                    own ? gdk_screen_get_monitor_at_window(screen, own)
+                                        : gdk_screen_get_primary_monitor(screen),
+                                    &monitor);
+    needed->width = std::min(needed->width, monitor.width);
+    needed->height = std::min(needed->height, monitor.height);
 }
 
 bool window_t::on_delete(GdkEvent* /*event*/) {

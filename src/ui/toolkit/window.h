@@ -25,24 +25,30 @@ public:
     void hide() { set_visible(false); }
     void minimize();
     void set_title(const string_t& title);
-    void move(point_t corner);
+    void move(point_t corner); // in pixels of the screen
     void resize(extent_t size);
     void set_full_screen(bool on);
     void set_above(bool on);  // all other windows
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
+    bool is_written_in() const; // a field for text has the keyboard
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_seen(callable_t<void(bool is_seen)> seen) { seen_ = std::move(seen); } // else it is an icon
-    void on_place(callable_t<void(const rect_t&)> placed) { placed_ = std::move(placed); } // moved or resized
+    // It was moved or resized, in pixels of the screen.
+    void on_place(callable_t<void(const rect_t&)> placed) { placed_ = std::move(placed); }
+
+protected:
+    window_t(GtkWidget* made, const window_style_t& style);
 
 private:
     bool on_delete(GdkEvent* event);
     bool on_focus_event(GdkEventFocus* event);
     bool on_state(GdkEventWindowState* event);
     bool on_configure(GdkEventConfigure* event);
+    void on_size_request(GtkRequisition* needed);
 
     rect_t place_;
     bool is_minimized_ = false; // or will be: the window manager does it when it gets to it

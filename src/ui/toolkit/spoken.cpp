@@ -1,0 +1,173 @@
+#include "ui/toolkit/spoken.h"
+
+#include <gtk/gtk.h>
+
+#include <string>
+
+#include "base/errors/call_logged.h"
+#include "ui/toolkit/control.h"
+
+// GTK's accessibility module, gail, is loaded only where somebody uses a screen reader. So its classes are
+// found and extended when the first control is asked about.
+namespace app {
+
+namespace {
+
+control_t* control_of(GtkWidget* box) {
+    return box ? static_cast<control_t*>(g_object_get_data(G_OBJECT(box), "control")) : nullptr;
+}
+control_t* control_of(gpointer accessible) {
+    return control_of(gtk_accessible_get_widget(GTK_ACCESSIBLE(accessible)));
+}
+
+AtkRole atk_role(spoken_role_t role) {
+    constexpr AtkRole roles[] = {ATK_ROLE_PUSH_BUTTON,
+                                 ATK_ROLE_TOGGLE_BUTTON,
+                                 ATK_ROLE_CHECK_BOX,
+                                 ATK_ROLE_RADIO_BUTTON,
+                                 ATK_ROLE_LINK,
+                                 ATK_ROLE_PAGE_TAB};
+    return roles[static_cast<int>(role)];
+}
+AtkStateType on_state(spoken_role_t role) {
+    return role == spoken_role_t::tab ? ATK_STATE_SELECTED : ATK_STATE_CHECKED;
+}
+
+void add_texts(GtkWidget* widget, gpointer to) {
+    auto& texts = *static_cast<std::string*>(to);
+    if (!gtk_widget_get_visible(widget) || control_of(widget)) // another control in it, as the cross of a tab
+        return;
+    if (GTK_IS_LABEL(widget)) {
+        const char* const text = gtk_label_get_text(GTK_LABEL(widget));
+        texts += (texts.empty() || !*text ? "" : " ") + std::string(text);
+    } else if (GTK_IS_CONTAINER(widget)) {
+        gtk_container_foreach(GTK_CONTAINER(widget), add_texts, to);
+    }
+}
+
+AtkObjectClass* parent_class;
+
+const gchar* get_name(AtkObject* accessible) {
+    GtkWidget* const box = gtk_accessible_get_widget(GTK_ACCESSIBLE(accessible));
+    if (accessible->name || !box)
+        return accessible->name;
+    std::string texts;
+    gtk_container_foreach(GTK_CONTAINER(box), add_texts, &texts);
+    gchar* const tooltip = texts.empty() ? gtk_widget_get_tooltip_text(box) : nullptr;
+    gchar* const name = tooltip ? tooltip : g_strdup(texts.c_str());
+    g_object_set_data_full(G_OBJECT(accessible), "name", name, g_free); // as long as the caller may read it
+    return name;
+}
+
+AtkStateSet* ref_state_set(AtkObject* accessible) {
+    AtkStateSet* const states = parent_class->ref_state_set(accessible);
+    const control_t* const control = control_of(accessible);
+    if (control && control->is_on())
+        atk_state_set_add_state(states, on_state(control->role()));
+    return states;
+}
+
+int count_actions(AtkAction* action) {
+    return control_of(action) ? 1 : 0;
+}
+const gchar* action_name(AtkAction* /*action*/, gint /*index*/) {
+    return "click";
+}
+// Whoever asks waits for the answer, and the click may open something that waits for him.
+gboolean act(AtkAction* action, gint /*index*/) {
+    const control_t* const control = control_of(action);
+    if (!control || !control->is_enabled())
+        return FALSE;
+    const GSourceFunc click = [](gpointer box) -> gboolean {
+        static const log_source_t log("widget");
+        if (control_t* const clicked = control_of(GTK_WIDGET(box)); clicked && clicked->is_enabled())
+            call_logged(log, [&] { clicked->click(); });
+        return G_SOURCE_REMOVE;
+    };
+    g_idle_add_full(G_PRIORITY_DEFAULT, click, g_object_ref(control->gtk()), g_object_unref);
+    return TRUE;
+}
+
+GType make_accessible_type(GType parent) {
+    GTypeQuery about;
+    g_type_query(parent, &about);
+    const GClassInitFunc fill_class = [](gpointer type, gpointer /*data*/) {
+        parent_class = ATK_OBJECT_CLASS(g_type_class_peek_parent(type));
+        ATK_OBJECT_CLASS(type)->get_name = get_name;
+        ATK_OBJECT_CLASS(type)->ref_state_set = ref_state_set;
+    };
+    const GInterfaceInitFunc fill_actions = [](gpointer type, gpointer /*data*/) {
+        static_cast<AtkActionIface*>(type)->get_n_actions = count_actions;
+        static_cast<AtkActionIface*>(type)->get_name = action_name;
+        static_cast<AtkActionIface*>(type)->do_action = act;
+    };
+    const GType made = g_type_register_static_simple(parent,
+                                                     "KelvaneControlAccessible",
+                                                     about.class_size,
+                                                     fill_class,
+                                                     about.instance_size,
+                                                     nullptr,
+                                                     static_cast<GTypeFlags>(0));
+    const GInterfaceInfo actions = {fill_actions, nullptr, nullptr};
+    g_type_add_interface_static(made, ATK_TYPE_ACTION, &actions);
+    return made;
+}
+
+AtkObject* get_accessible(GtkWidget* box) {
+    constexpr const char* key = "accessible";
+    if (void* const made = g_object_get_data(G_OBJECT(box), key))
+        return ATK_OBJECT(made);
+    AtkObjectFactory* const factory =
+        atk_registry_get_factory(atk_get_default_registry(), GTK_TYPE_EVENT_BOX);
+    const GType parent = atk_object_factory_get_accessible_type(factory);
+    AtkObject* made = nullptr;
+    if (g_type_is_a(parent, GTK_TYPE_ACCESSIBLE)) {
+        static const GType type = make_accessible_type(parent);
+        made = ATK_OBJECT(g_object_new(type, nullptr));
+        atk_object_initialize(made, box);
+        if (const control_t* const control = control_of(box))
+            atk_object_set_role(made, atk_role(control->role()));
+    } else {
+        made = atk_object_factory_create_accessible(factory, G_OBJECT(box)); // nobody listens
+    }
+    g_object_set_data_full(G_OBJECT(box), key, made, g_object_unref);
+    return made;
+}
+
+GType box_type() {
+    static const GType type = [] {
+        GTypeQuery about;
+        g_type_query(GTK_TYPE_EVENT_BOX, &about);
+        const GClassInitFunc fill_class = [](gpointer made, gpointer /*data*/) {
+            GTK_WIDGET_CLASS(made)->get_accessible = get_accessible;
+        };
+        return g_type_register_static_simple(GTK_TYPE_EVENT_BOX,
+                                             "KelvaneControl",
+                                             about.class_size,
+                                             fill_class,
+                                             about.instance_size,
+                                             nullptr,
+                                             static_cast<GTypeFlags>(0));
+    }();
+    return type;
+}
+
+} // namespace
+
+GtkWidget* make_spoken_box(control_t& control) {
+    GtkWidget* const box = GTK_WIDGET(g_object_new(box_type(), nullptr));
+    g_object_set_data(G_OBJECT(box), "control", &control);
+    return box;
+}
+
+void forget_control(GtkWidget* box) {
+    g_object_set_data(G_OBJECT(box), "control", nullptr);
+}
+
+void tell_spoken_state(GtkWidget* box, bool is_on) {
+    const control_t* const control = control_of(box);
+    if (void* const accessible = g_object_get_data(G_OBJECT(box), "accessible"))
+        atk_object_notify_state_change(ATK_OBJECT(accessible), on_state(control->role()), is_on);
+}
+
+} // namespace app
