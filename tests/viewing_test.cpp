@@ -359,6 +359,8 @@ TEST_F(viewing, leaves_nothing_behind) {
             pair.host.machine.output("kill $(pgrep -f -- '[-]-backend') 2>/dev/null");
         }
     });
+    // One lives on for the window in which the user still reads who was there.
+    pair.host.machine.output("kill $(pgrep -f -- '[-]-backend') 2>/dev/null");
     EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-backend'") == ""; }));
 }
 

@@ -27,6 +27,7 @@
 #include "ui/toolkit/text_area.h"
 #include "ui/toolkit/tile.h"
 #include "ui/toolkit/timer.h"
+#include "ui/toolkit/trial_lists.h"
 #include "ui/toolkit/trial_settings.h"
 
 using namespace app;
@@ -422,6 +423,9 @@ constexpr struct {
     {"entries", entries},
     {"settings", make<trial_settings_t>},
     {"lists", lists},
+    {"files", make<trial_files_t>},
+    {"tiles", make<trial_tiles_t>},
+    {"tags", make<trial_tags_t>},
     {"tabs", make<tab_page_t>},
     {"dialogs", make<dialog_page_t>},
     {"chat", chat},
@@ -484,6 +488,7 @@ int main(int count, char** arguments) {
 
     log_set_file_path(folder + "/complaints.txt"); // of GTK
     log_set_switch(!folder.is_empty());
+    log_set_threshold(5);
     gtk_thread_t ui;
     gallery_t gallery(size);
     gallery.window().on_close({&ui, &gtk_thread_t::quit});

@@ -36,6 +36,8 @@ public:
             add_cells(GTK_TREE_VIEW(widget));
         else if (GTK_IS_CELL_VIEW(widget))
             add_choice(widget, area);
+        else if (std::string(G_OBJECT_TYPE_NAME(widget)) == "KelvaneRows")
+            add_spoken_rows(widget);
 
         // What lies behind such a box can't be clicked yet.
         const bool is_shield =
@@ -120,6 +122,48 @@ private:
         for (GList* cell = cells; cell; cell = cell->next)
             add_cell(view, area, cell->data, nullptr);
         g_list_free(cells);
+    }
+
+    // What the widget paints itself, as it tells it to screen readers. It stands from top to bottom, and
+    // there may be a hundred thousand: only those that show are asked for their texts.
+    void add_spoken_rows(GtkWidget* view) {
+        AtkObject* const rows = gtk_widget_get_accessible(view);
+        GdkWindow* const window = gtk_widget_get_window(view);
+        GdkRegion* const region = gdk_drawable_get_visible_region(window);
+        GdkRectangle seen;
+        gdk_region_get_clipbox(region, &seen);
+        gdk_region_destroy(region);
+        const auto place_of = [&](int index) {
+            GdkRectangle area;
+            int x = 0;
+            int y = 0;
+            gdk_window_get_origin(window, &x, &y);
+            AtkObject* const row = atk_object_ref_accessible_child(rows, index);
+            atk_component_get_extents(
+                ATK_COMPONENT(row), &area.x, &area.y, &area.width, &area.height, ATK_XY_SCREEN);
+            g_object_unref(row);
+            area.x -= x;
+            area.y -= y;
+            return area;
+        };
+        const int count = atk_object_get_n_accessible_children(rows);
+        int first = 0;
+        for (int end = count; first < end;) {
+            const int middle = (first + end) / 2;
+            const GdkRectangle area = place_of(middle);
+            if (area.y + area.height <= seen.y)
+                first = middle + 1;
+            else
+                end = middle;
+        }
+        for (; first < count; ++first) {
+            const GdkRectangle area = place_of(first);
+            if (area.y >= seen.y + seen.height)
+                break;
+            AtkObject* const row = atk_object_ref_accessible_child(rows, first);
+            add(view, area, atk_object_get_name(row));
+            g_object_unref(row);
+        }
     }
 
     void add_cell(GtkWidget* view, const GdkRectangle& area, gpointer cell, GdkWindow* window) {

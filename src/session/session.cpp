@@ -533,8 +533,8 @@ void session_t::request_permission(permission_id_t permission, bool on) {
         return;
     log_write_l6(log_, "asks for %S: %s", right.trace, on ? "on" : "off");
     there_[right.command] = on;
+    features_->choose(permission, on); // before the host can answer
     command(right.command, on);
-    features_->choose(permission, on);
 }
 
 void session_t::switch_sides() {

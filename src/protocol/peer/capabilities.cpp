@@ -63,7 +63,6 @@ constexpr auto own_capabilities = [] {
                                   clip_src_files,
                                   block_input,
                                   request_vp_dimensions,
-                                  reset_vp_resolution,
                                   keyboard_unicode,
                                   sysinfo,
                                   remote_restart,

@@ -16,6 +16,7 @@ using GdkEventMotion = struct _GdkEventMotion;
 using GdkEventScroll = struct _GdkEventScroll;
 using GdkEventVisibility = struct _GdkEventVisibility;
 using cairo_t = struct _cairo;
+using PangoLayout = struct _PangoLayout;
 using GtkListStore = struct _GtkListStore;
 using GtkTreeIter = struct _GtkTreeIter;
 using GtkTreePath = struct _GtkTreePath;

@@ -41,27 +41,26 @@ TEST(list_view, is_selected_opened_and_edited) {
         };
         desktop.click("Size");
         expect("title1 ");
-        desktop.click("two");
+        desktop.click("two, 1 KiB");
         desktop.press("Return");
         expect("open1 ");
-        desktop.move(desktop.wait_for("three").place.center());
+        desktop.move(desktop.wait_for("three, 1 KiB").place.center());
         desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "20", "1"});
         expect("open2 ");
-        desktop.click("two");
+        desktop.click("two, 1 KiB");
         desktop.hold_key("ctrl");
-        desktop.click("three");
+        desktop.click("three, 1 KiB");
         desktop.release_key("ctrl");
-        desktop.click("two", 3); // one of both
+        desktop.click("two, 1 KiB", 3); // one of both
         expect("menu2 ");
-        desktop.click("one", 3); // another one
+        desktop.click("one, 1 KiB", 3); // another one
         expect("menu1 ");
         ui.send([&] { list.edit(0); });
         desktop.press("ctrl+a");
         desktop.type("new");
         desktop.press("Return");
         expect("edit0 ");
-        desktop.wait_for("new");
-        desktop.wait_for("2 KiB");
+        desktop.wait_for("new, 2 KiB");
     });
     list.remove(1);
     EXPECT_EQ(list.count(), 2u);

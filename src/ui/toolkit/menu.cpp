@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "ui/toolkit/cursor_place.h"
 #include "ui/toolkit/gtk_signals.h"
 
 namespace app {
@@ -155,8 +156,12 @@ void menu_t::show_for(const widget_t& owner) {
     const bool is_key = event && event->type == GDK_KEY_PRESS;
     if (event)
         gdk_event_free(event);
-    if (is_key)
-        return show_under(owner);
+    if (is_key) {
+        const auto* const list = dynamic_cast<const has_cursor_t*>(&owner);
+        const rect_t place = list ? list->cursor_place() : owner.place();
+        open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
+        return;
+    }
     open_ = std::make_unique<open_t>(*this, std::nullopt);
 }
 

@@ -1,0 +1,155 @@
+#include "ui/toolkit/long_list.h"
+
+#include <gtk/gtk.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/scale.h"
+
+namespace app {
+
+namespace {
+
+constexpr int32_t row_height = 23;
+constexpr int32_t cell_border = 6; // beside a text
+constexpr int32_t drawing_room = 22;
+constexpr int32_t order_room = 24; // for the arrow beside a title
+constexpr color_t selected_blue = rgb(159, 194, 252);
+
+int32_t unscaled(int32_t pixels) {
+    return static_cast<int32_t>(std::lround(pixels / ui_scale()));
+}
+
+} // namespace
+
+long_list_t::long_list_t(const list_style_t& style, list_source_t source)
+    : column_t(layout_t{.border = 1, .size = style.size, .panel = framed}), source_(std::move(source)),
+      has_drawings_(static_cast<bool>(source_.drawing)), selection_(style.selects_many),
+      rows_({.size = {-1, row_height}, .background = white},
+            {.paint = {this, &long_list_t::paint},
+             .name = [this](uint32_t row) { return source_.text(row, edited_column_); },
+             .spoken = {this, &long_list_t::all_texts},
+             .name_place = [this](extent_t row) { return text_place(edited_column_, row); },
+             .is_editable =
+                 [this](uint32_t row) {
+                     return columns_[edited_column_].about.is_editable &&
+                            (!source_.is_editable || source_.is_editable(row));
+                 }},
+            &selection_) {
+    for (const list_column_t& about : style.columns) {
+        const uint32_t index = static_cast<uint32_t>(columns_.size());
+        std::unique_ptr<widget_t> title = gap({-1, 0});
+        if (style.has_titles) {
+            title = button(
+                about.title,
+                [this, index] {
+                    const callable_t<void(uint32_t)> clicked = title_clicked_;
+                    if (clicked)
+                        clicked(index);
+                },
+                title_style(about));
+        }
+        titles_.add(about.grows ? grow(*title) : child_t(*title));
+        columns_.push_back({about, std::move(title)});
+        widen(index, about.widest);
+    }
+    const auto editable =
+        std::ranges::find_if(columns_, [](const shown_column_t& column) { return column.about.is_editable; });
+    if (editable != columns_.end())
+        first_editable_ = edited_column_ = static_cast<uint32_t>(editable - columns_.begin());
+    titles_.add(*corner_);
+    add(titles_, grow(scroll_area(rows_)));
+    signals_t(this, rows_.gtk()).connect<&long_list_t::on_rows_placed>("size-allocate", true);
+}
+
+button_style_t long_list_t::title_style(const list_column_t& column, const char* order) const {
+    return {.end_drawing = {order, 12},
+            .text = disabled_grey,
+            .has_outline = false,
+            .is_bold = true,
+            .align = column.is_number ? 1.0F : 0.0F,
+            .size = {-1, row_height}};
+}
+
+void long_list_t::show_order(uint32_t column, bool is_descending) {
+    for (uint32_t i = 0; i < columns_.size(); ++i)
+        if (auto* const title = dynamic_cast<button_t*>(columns_[i].title.get()))
+            title->set_style(title_style(columns_[i].about,
+                                         i != column     ? nullptr
+                                         : is_descending ? "sort_down"
+                                                         : "sort_up"));
+}
+
+void long_list_t::widen(uint32_t column, const string_t& text) {
+    if (column >= columns_.size())
+        return;
+    shown_column_t& wider = columns_[column];
+    const painter_t painter(gtk(), nullptr, {});
+    const int32_t title = painter.text_width(wider.about.title, {.is_bold = true});
+    const int32_t width = std::max({wider.width,
+                                    title ? title + order_room : 0,
+                                    painter.text_width(text) + (column ? 0 : drawing_room)});
+    // One that grows gives room back, and cuts its texts.
+    if (wider.about.grows || width == wider.width)
+        return;
+    wider.width = width;
+    wider.title->set_size({width + 2 * cell_border, wider.about.title.is_empty() ? 0 : row_height});
+}
+
+void long_list_t::on_rows_placed(GdkRectangle* place) {
+    const int32_t bar = titles_.gtk()->allocation.width - place->width;
+    if (bar >= 0 && bar != corner_->gtk()->allocation.width)
+        corner_->set_size({unscaled(bar), 0});
+}
+
+rect_t long_list_t::cell(uint32_t column, extent_t row) const {
+    const GtkAllocation& all = titles_.gtk()->allocation;
+    const GtkAllocation& own = columns_[column].title->gtk()->allocation;
+    const int32_t left = unscaled(own.x - all.x);
+    return {left, 0, std::min(row.width, left + unscaled(own.width)), row.height};
+}
+rect_t long_list_t::text_place(uint32_t column, extent_t row) const {
+    rect_t place = cell(column, row);
+    place.left += column || !has_drawings_ ? 0 : drawing_room;
+    return place;
+}
+
+string_t long_list_t::all_texts(uint32_t row) const {
+    string_t result;
+    for (uint32_t column = 0; column < columns_.size(); ++column)
+        if (const string_t text = source_.text(row, column); !text.is_empty())
+            result += (result.is_empty() ? string_t() : string_t(", ")) + text;
+    return result;
+}
+
+void long_list_t::paint(painter_t& to, const tile_look_t& look) const {
+    const extent_t size = to.size();
+    if (look.is_selected)
+        to.fill(rect_t(size), selected_blue);
+    for (uint32_t column = 0; column < columns_.size(); ++column) {
+        rect_t place = text_place(column, size);
+        place.left += cell_border;
+        place.right -= cell_border;
+        const drawing_t drawing = !column && has_drawings_ ? source_.drawing(look.tile) : drawing_t();
+        if (drawing)
+            to.draw(drawing, {cell_border, (size.height - drawing.size) / 2});
+        to.write(source_.text(look.tile, column),
+                 place,
+                 {.align = columns_[column].about.is_number ? 1.0F : 0.0F});
+    }
+}
+
+void long_list_t::edit(uint32_t row, uint32_t column) {
+    edited_column_ = column;
+    rows_.edit(row);
+}
+
+void long_list_t::on_edit(callable_t<void(uint32_t, uint32_t, const string_t&)> edited) {
+    rows_.on_edit([this, edited = std::move(edited)](uint32_t row, const string_t& text) {
+        edited(row, std::exchange(edited_column_, first_editable_), text);
+    });
+}
+
+} // namespace app

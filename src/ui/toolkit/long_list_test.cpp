@@ -1,0 +1,155 @@
+#include "ui/toolkit/long_list.h"
+
+#include <gtest/gtest.h>
+#include <gtk/gtk.h>
+
+#include <set>
+
+#include "ui/test_windows.h"
+#include "ui/toolkit/trial_lists.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+std::string asked(const std::function<std::string()>& question) { // on the thread of the windows
+    std::string answer;
+    test_windows().thread.send([&] { answer = question(); });
+    return answer;
+}
+
+// Selects, scrolls, finds, renames and deletes among 100,000 files, which others change meanwhile.
+TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
+    test_windows();
+    trial_files_t page;
+    window_t window({.title = "test", .size = {500, 400}}, page);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto expect = [&](const std::string& expected, const std::function<std::string()>& question) {
+            EXPECT_TRUE(eventually([&] { return asked(question) == expected; }))
+                << expected << " isn't " << asked(question);
+        };
+        const auto selected = [&] {
+            std::string names;
+            for (const uint32_t row : page.list.selected())
+                names += std::string(page.files[row].name.c_str()) + " ";
+            return names;
+        };
+        const auto add = [&](const char* name) {
+            test_windows().thread.send([&] {
+                page.files.push_back({page.files.size() + 1000000, name, 5});
+                page.show();
+            });
+        };
+        const auto place = [&] {
+            const rect_t row = page.list.cursor_place();
+            return std::to_string(row.left) + " " + std::to_string(row.top);
+        };
+        desktop.wait_for("100000 files, 0 selected");
+        asked([&] { return page.list.grab_focus(), ""; });
+        desktop.type("mm0");
+        expect("mm0", [&] { return selected().substr(0, 3); });
+        const std::string first = asked(selected);
+        const std::string first_place = asked(place);
+
+        // What comes before it doesn't move it.
+        add("aa new one");
+        desktop.wait_for("100001 files, 1 selected");
+        expect(first, selected);
+        expect(first_place, place);
+        desktop.press("shift+Down");
+        desktop.press("shift+Down");
+        desktop.wait_for("100001 files, 3 selected");
+
+        // A name half typed goes on, in its row.
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("mm1 hal");
+        add("aa another");
+        desktop.type("f");
+        desktop.press("Return");
+        expect("mm1 half ", selected);
+        // When the focus goes, it is kept, too; Escape gives back the old one.
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("mm1 quarter");
+        desktop.click(desktop.wait_for("100002 files, 1 selected").place.center()); // nothing
+        asked([&] { return page.list.grab_focus(), ""; });
+        expect("mm1 quarter ", selected);
+        desktop.press("F2");
+        desktop.type("forgotten");
+        desktop.press("Escape");
+        expect("mm1 quarter ", selected);
+        desktop.click("Size");
+        desktop.click("Name");
+        expect("mm1 quarter ", selected);
+        asked([&] { return page.list.grab_focus(), ""; });
+
+        desktop.type("zz");
+        desktop.press("F2"); // can't be changed
+        desktop.press("Delete");
+        desktop.wait_for("100001 files, 0 selected");
+        desktop.press("Down"); // goes on from there
+        expect("zz", [&] { return selected().substr(0, 2); });
+        desktop.press("ctrl+a");
+        desktop.wait_for("100001 files, 100001 selected");
+        desktop.press("Home");
+        desktop.press("Menu");
+        desktop.click("Remove");
+        desktop.wait_for("100000 files, 0 selected");
+    });
+}
+
+TEST(long_list, asks_only_for_what_shows) {
+    test_windows();
+    trial_files_t page;
+    window_t window({.title = "test", .size = {500, 400}}, page);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) { desktop.wait_for("100000 files, 0 selected"); });
+    EXPECT_LT(page.asked, 1000u);
+}
+
+// Rows come, go, move, are selected and edited at random. The list always shows the same as a plain set
+// tells.
+TEST(long_list, keeps_what_is_selected_through_random_changes) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::mt19937 random(7);
+    std::vector<row_key_t> keys;
+    std::set<row_key_t> marked;
+    int edits = 0;
+    long_list_t list({.columns = {{.grows = true, .is_editable = true}}, .selects_many = true},
+                     {.text = [&](uint32_t row, uint32_t) {
+                         return string_format("%u", static_cast<uint32_t>(keys.at(row)));
+                     }});
+    list.on_edit([&](uint32_t row, uint32_t, const string_t&) { edits += keys.at(row) > 0; });
+    window_t window({.title = "test", .size = {200, 300}}, list);
+    window.show();
+    row_key_t last = 0;
+    for (int round = 0; round < 3000; ++round) {
+        for (uint32_t i = random() % 4; i; --i)
+            keys.insert(keys.begin() + random() % (keys.size() + 1), ++last);
+        for (uint32_t i = random() % 4; i && !keys.empty(); --i)
+            keys.erase(keys.begin() + random() % keys.size());
+        if (random() % 8 == 0)
+            std::ranges::shuffle(keys, random);
+        if (random() % 50 == 0)
+            keys.clear();
+        list.show(keys);
+        std::erase_if(marked, [&](row_key_t key) { return std::ranges::find(keys, key) == keys.end(); });
+
+        std::set<row_key_t> now;
+        for (const uint32_t row : list.selected())
+            now.insert(keys.at(row));
+        ASSERT_EQ(now, marked) << round;
+        if (!keys.empty() && random() % 3 == 0) {
+            const uint32_t row = static_cast<uint32_t>(random() % keys.size());
+            random() % 2 ? list.edit(row) : list.select(row);
+            marked = {keys[row]};
+        }
+        if (random() % 4 == 0)
+            ui.show_changes();
+    }
+}
+
+} // namespace
+} // namespace app
