@@ -69,14 +69,14 @@ public:
     void let_in(const peer::version_record_t& program, std::initializer_list<permission_id_t> granted,
                 int monitors = 1) {
         ASSERT_TRUE(hears("call"));
-        local::session_start_t start;
-        start.program = program;
-        start.channel_mask = 125;
-        tell(start);
         local::route_t route;
         route.is_direct = true;
         route.fingerprint = "00112233445566778899aabbccddeeff";
         tell(route);
+        local::session_start_t start;
+        start.program = program;
+        start.channel_mask = 125;
+        tell(start);
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
         std::vector<monitor_t> shown; // all show the same

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/page_scroll.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 
@@ -215,8 +216,18 @@ scroll_area_t::scroll_area_t(child_t content)
     gtk_container_set_resize_mode(GTK_CONTAINER(holder()), GTK_RESIZE_PARENT);
     gtk_container_add(GTK_CONTAINER(gtk()), holder());
     gtk_container_add(GTK_CONTAINER(holder()), take(std::move(content)).widget);
-    // The Tab key leads on to what lies outside the part that shows.
-    gtk_container_set_focus_vadjustment(GTK_CONTAINER(holder()), gtk_scrolled_window_get_vadjustment(area));
+    signals_t(this, holder()).connect<&scroll_area_t::on_focus_child>("set-focus-child");
+}
+
+// The Tab key leads on to what lies outside the part that shows.
+void scroll_area_t::on_focus_child(GtkWidget* child) {
+    while (child && GTK_IS_CONTAINER(child) && gtk_container_get_focus_child(GTK_CONTAINER(child)))
+        child = gtk_container_get_focus_child(GTK_CONTAINER(child));
+    GtkWidget* const content = gtk_bin_get_child(GTK_BIN(holder()));
+    GtkAdjustment* const position = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(gtk()));
+    int x = 0, top = 0;
+    if (child && !follows_cursor(child) && gtk_widget_translate_coordinates(child, content, 0, 0, &x, &top))
+        gtk_adjustment_clamp_page(position, top, top + child->allocation.height);
 }
 
 void scroll_area_t::scroll_to_end() {

@@ -181,6 +181,9 @@ class scroll_area_t : public container_t {
 public:
     explicit scroll_area_t(child_t content);
     void scroll_to_end();
+
+private:
+    void on_focus_child(GtkWidget* child);
 };
 inline std::unique_ptr<scroll_area_t> scroll_area(child_t content) {
     return std::make_unique<scroll_area_t>(std::move(content));

@@ -29,4 +29,13 @@ page_scroll_t page_of(GtkWidget* widget) {
     return {scroll, -y, -y + static_cast<int32_t>(gtk_adjustment_get_page_size(scroll))};
 }
 
+void set_follows_cursor(GtkWidget* widget) {
+    g_object_set_data(G_OBJECT(widget), "follows-cursor", widget);
+}
+bool follows_cursor(GtkWidget* widget) {
+    while (widget && !g_object_get_data(G_OBJECT(widget), "follows-cursor"))
+        widget = gtk_widget_get_parent(widget);
+    return widget != nullptr;
+}
+
 } // namespace app

@@ -22,4 +22,8 @@ struct page_scroll_t {
 };
 page_scroll_t page_of(GtkWidget* widget);
 
+// A widget that moves its page after its own cursor: its page leaves it alone when it gets the focus.
+void set_follows_cursor(GtkWidget* widget);
+bool follows_cursor(GtkWidget* widget); // it, or one that it stands in
+
 } // namespace app

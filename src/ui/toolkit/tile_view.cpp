@@ -82,6 +82,7 @@ tile_view_t::tile_view_t(const tile_style_t& style, tile_source_t source, tile_s
       selection_(shared ? *shared : own_selection_) {
     selection_.views_.push_back(this);
     gtk_widget_set_can_focus(gtk(), TRUE);
+    set_follows_cursor(gtk());
     gtk_widget_set_has_tooltip(gtk(), static_cast<bool>(source_.tooltip));
     gtk_widget_add_events(gtk(),
                           GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK | GDK_POINTER_MOTION_MASK |
@@ -363,13 +364,8 @@ void tile_view_t::select_for_menu(uint32_t tile) {
         *this, tile, is_selected(tile) ? tile_selection_t::how_t::cursor : tile_selection_t::how_t::only);
 }
 
-// GTK would scroll to the start of the whole view.
 void tile_view_t::take_focus() {
-    GtkAdjustment* const scroll = page_of(gtk()).scroll;
-    const double value = scroll ? gtk_adjustment_get_value(scroll) : 0;
     gtk_widget_grab_focus(gtk());
-    if (scroll)
-        gtk_adjustment_set_value(scroll, value);
 }
 
 void tile_view_t::grab_focus() {
