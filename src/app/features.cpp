@@ -1,5 +1,8 @@
 #include "app/features.h"
 
+#include "roster/call_notes.h"
+#include "roster/desktop_pictures.h"
+#include "roster/session_comments.h"
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
@@ -16,16 +19,21 @@ List with(List list, List more) {
 
 } // namespace
 
-feature_list_t viewer_features(const feature_session_t::process_t& /*process*/) {
-    return with(basic_viewer_features(), {});
+feature_list_t viewer_features(const feature_session_t::process_t& process) {
+    const auto contacts = std::make_shared<contacts_t>(process.settings, process.ui);
+    const auto notes = [contacts](feature_session_t& session) {
+        return std::make_unique<call_notes_t>(session, contacts);
+    };
+    return with(basic_viewer_features(), {notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
 }
 
 feature_list_t host_features(const feature_session_t::process_t& /*process*/) {
-    return with(basic_host_features(), {});
+    return with(basic_host_features(), {feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {
-    return with(basic_service_features(), {});
+    return with(basic_service_features(),
+                {[](service_line_t& line) { return std::make_unique<session_number_source_t>(line); }});
 }
 
 } // namespace app

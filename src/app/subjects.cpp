@@ -1,9 +1,24 @@
 #include "app/subjects.h"
 
+#include "roster/book_service.h"
+#include "roster/online_service.h"
+#include "roster/session_comments.h"
+
 namespace app {
 
+namespace {
+
+template <class T>
+std::unique_ptr<service_subject_t> subject(service_process_t& process, ipc_record_table_t& table) {
+    return std::make_unique<T>(process, table);
+}
+
+} // namespace
+
 std::span<const service_subject_maker_t> service_subjects() {
-    return {}; // none yet
+    static constexpr service_subject_maker_t all[] = {
+        subject<book_service_t>, subject<online_service_t>, subject<session_comments_t>};
+    return all;
 }
 
 } // namespace app

@@ -8,6 +8,7 @@
 #include "base/threads/strand.h"
 #include "base/threads/timers.h"
 #include "base/threads/worker_pool.h"
+#include "display/remote_picture.h"
 #include "display/x_dispatcher.h"
 #include "feature/peer_choices.h"
 #include "feature/records.h"
@@ -65,6 +66,10 @@ public:
     virtual peer::feature_state_t permission_state(permission_id_t permission) const = 0;
     virtual bool is_for(peer::session_channel_bit_t channel) const = 0;
     virtual rect_t seen_monitor() const = 0; // its place on the desktop that is seen; the host's
+    // The viewer's: the address that he has typed, "" where the other side has called; and a monitor that he
+    // sees, null before the first picture.
+    virtual string_t called() const { return {}; }
+    virtual ref_ptr<remote_picture_t> seen_picture() const { return {}; }
 
     virtual void
     fail(permission_id_t permission) = 0; // the host can't begin it, or go on: the viewer hears so

@@ -24,6 +24,7 @@ struct remote_t {
     uint32_t id = 0;
     string_t alias;
     bool is_scam = false;
+    uint64_t session_number = 0;
 };
 
 // The connection of a session between two computers. It begins through the relay, or directly where an

@@ -169,6 +169,7 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
         return result;
     has_heartbeat_ = lines_.has_heartbeat();
     remote_.is_scam = answer->flags & punch_response_t::is_scam;
+    remote_.session_number = answer->first_time;
     begin_by_relay(peer, answer->tag, answer->addresses, port);
     return result;
 }
@@ -215,6 +216,7 @@ result_t connection_worker_t::answer_by_relay(const lines_t::call_t& call) {
     relay_ = {relay_route_->client(), number_->number()};
     take_identity(target);
     remote_.is_scam = offer.flags & punch_offer_t::is_scam;
+    remote_.session_number = offer.first_time;
     const bool wants_direct = offer.flags & punch_offer_t::wants_addresses && may_go_directly(target);
     const uint16_t port = wants_direct ? relay_route_->punched_port() : 0;
     const auto peer = wants_direct ? lines_.to_peer(target.fingerprint) : lines_t::peer_line_t();

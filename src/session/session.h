@@ -114,6 +114,8 @@ private:
     void tell_service(const packet_t& record) override;
     bool has_room(uint32_t channel) const override { return room_ >> channel & 1; }
     rect_t seen_monitor() const override { return {}; } // it lies on the other desktop
+    string_t called() const override { return typed_address_t(call_.address).text; }
+    ref_ptr<remote_picture_t> seen_picture() const override { return screen_->picture(); }
     void fail(permission_id_t permission) override {
         ui_.post([this, permission] { request_permission(permission, false); });
     }

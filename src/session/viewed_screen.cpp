@@ -72,6 +72,11 @@ void viewed_screen_t::renew() {
     new_pictures_.clear();
 }
 
+ref_ptr<remote_picture_t> viewed_screen_t::picture() const {
+    const std::lock_guard guard(mutex_);
+    return waits_for_picture_ || pictures_.empty() ? nullptr : pictures_.begin()->second;
+}
+
 // --- What the host shows
 
 void viewed_screen_t::on_monitors(const peer::monitors_t& monitors) {

@@ -49,8 +49,9 @@ public:
     void begin();               // the host is there, and knows nothing yet
     void apply_settings();      // compares what the user wants with what the host has been asked for
     void add_handlers(session_channel_t& peer);
-    void renew();                  // on the strand: a new host process begins its stream
-    void request_reset() override; // of the stream
+    ref_ptr<remote_picture_t> picture() const; // of some monitor, once it shows something
+    void renew();                              // on the strand: a new host process begins its stream
+    void request_reset() override;             // of the stream
 
 private:
     void on_monitors(const peer::monitors_t& monitors) override;

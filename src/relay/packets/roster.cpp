@@ -2,6 +2,9 @@
 
 #include <iterator>
 
+#include "base/text/ascii.h"
+#include "base/text/format.h"
+
 namespace vorlix {
 
 namespace {
@@ -9,6 +12,27 @@ namespace {
 constexpr uint8_t item_revision = 1;
 
 } // namespace
+
+string_t address_text(const roster_item_t& item) {
+    if (!item.alias.is_empty())
+        return item.alias;
+    return item.cid != 0 ? string_format("%u", item.cid) : item.address;
+}
+
+string_t display_text(const roster_item_t& item) {
+    return item.name.is_empty() ? address_text(item) : item.name;
+}
+
+roster_place_t::roster_place_t(const roster_item_t& item, uint8_t sort_key, uint32_t state)
+    : text(display_text(item)), item_id(item.item_id) {
+    if (sort_key == by_id)
+        number = item.cid;
+    else if (sort_key == by_state)
+        number = UINT32_MAX - state; // who is online stands above who isn't
+    else if (sort_key != by_name)
+        text = item.alias.is_empty() && !item.address.is_empty() ? item.address : address_text(item);
+    text = ascii_to_lower(text);
+}
 
 const char* roster_request_name(roster_request_kind_t kind) {
     static constexpr const char* names[] = {
@@ -117,6 +141,20 @@ void roster_request_t::content(record_io_t& io) {
     default:
         return;
     }
+}
+
+bool roster_request_t::is_change() const {
+    using enum roster_request_kind_t;
+    return kind != get_rosters && kind != get_roster_items && kind != get_roster_tags;
+}
+
+array_t<uint64_t> roster_request_t::changed_books() const {
+    using enum roster_request_kind_t;
+    if (kind == add_roster || kind == delete_roster || kind == update_roster)
+        return {};
+    if (kind == move_multiple_roster_items)
+        return {source_book, target_book};
+    return {book.book_id};
 }
 
 void roster_response_t::content(record_io_t& io) {

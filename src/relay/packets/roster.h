@@ -27,6 +27,21 @@ struct roster_item_t { // a computer in an address book
     void fields(record_io_t& io) { io.string(name).u32(cid).string(alias, address, extra); }
     friend bool operator==(const roster_item_t&, const roster_item_t&) = default;
 };
+string_t address_text(const roster_item_t& item); // by which the computer is called; "" for none
+string_t display_text(const roster_item_t& item); // what people call it
+
+// The order of a list, which relay and windows share: the least first. With equal names, the number of the
+// item decides, so that each has its place on one page.
+struct roster_place_t {
+    enum : uint8_t { by_name, by_id, by_address, by_address_too, by_state, no_order };
+
+    uint32_t number = 0;
+    string_t text;
+    uint64_t item_id = 0;
+
+    roster_place_t(const roster_item_t& item, uint8_t sort_key, uint32_t state); // 0 to 3: not monitored
+    friend auto operator<=>(const roster_place_t&, const roster_place_t&) = default;
+};
 
 struct roster_tag_t {
     string_t tag_name; // "office/second floor"
@@ -36,7 +51,7 @@ struct roster_tag_t {
     friend bool operator==(const roster_tag_t&, const roster_tag_t&) = default;
 };
 
-struct roster_query_t { // which items of an address book are wanted
+struct roster_query_t { // which items of an address book are wanted, and in which order
     enum : uint32_t {
         exact_limit = 1 << 0, // else 500 at most. It is set in all that is sent
         has_arguments = 1 << 1,
@@ -47,7 +62,8 @@ struct roster_query_t { // which items of an address book are wanted
     uint8_t query_mode = 1;
     string_t filter_text;
     list_t<string_t> filter_tags;
-    uint8_t query_arg1 = 0, query_arg2 = 0;
+    uint8_t query_arg1 = roster_place_t::by_name;
+    uint8_t query_arg2 = 0; // 1: the last come first
     uint32_t offset = 0;
     uint32_t limit = 0;
 
@@ -112,6 +128,9 @@ struct roster_request_t : request_class_t<roster_request_t, 27, 2> {
         book.book_id = book_id;
     }
     void content(record_io_t& io) override;
+
+    bool is_change() const;
+    array_t<uint64_t> changed_books() const; // by a change; none: it is the list of books that changes
 };
 
 struct roster_response_t : response_class_t<roster_response_t, 28, 2> {

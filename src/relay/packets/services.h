@@ -50,6 +50,8 @@ struct peer_query_response_t : response_class_t<peer_query_response_t, 34> {
 };
 
 struct tagged_value_request_t : request_class_t<tagged_value_request_t, 35> {
+    enum : uint8_t { set_comment = 2 }; // of a session, whose number is the second one
+
     uint8_t kind = 1;
     uint32_t first = 0;
     uint64_t second = 0;

@@ -1,5 +1,6 @@
 #include "ui/main/connection_page.h"
 
+#include "roster/session_comments.h"
 #include "ui/main/end_reasons.h"
 #include "ui/main/own_address.h"
 #include "ui/session/session_dialogs.h"
@@ -189,6 +190,13 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
         break;
     }
 
+    if (is_left_)
+        return show({.drawing = "monitor_check",
+                     .color = accept_green,
+                     .title = "kl.dlg.closed.comment.message",
+                     .text = "",
+                     .buttons = ok,
+                     .is_end = true});
     if (reason == tramix_user_close && frame_.ends_with_session())
         return leave();
     const end_reason_t& end = find_end_reason(reason, find_own_trouble(application_));
@@ -240,6 +248,16 @@ void connection_page_t::show_two_factor_dialog() {
             session_.submit_two_factor_code(code);
         },
         callable_t<void()>(this, &connection_page_t::leave)));
+}
+
+bool connection_page_t::may_leave() {
+    const auto* const number = session_.find<session_number_t>();
+    if (is_left_ || !session_.is_live() || frame_.ends_with_session() || !number || number->get() == 0)
+        return true;
+    session_.end();
+    is_left_ = true;
+    show_connection_state(connection_state_t::closed, tramix_user_close);
+    return false;
 }
 
 void connection_page_t::leave() {

@@ -22,6 +22,9 @@ public:
     connection_page_t(application_t& application, session_frame_t& frame, link_end_t link);
     bool is_over() const { return session_.state() == connection_state_t::closed; }
 
+    // The user wants to. False: the session is over, but there is something to say first, and then it leaves.
+    bool may_leave();
+
 protected:
     application_t& application() { return application_; }
     session_frame_t& frame() { return frame_; }
@@ -51,6 +54,7 @@ private:
     dialog_area_t dialogs_{content_};
     enum class asked_t { nothing, password, code };
     asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
+    bool is_left_ = false;                // by the user, who may still say something
     session_t session_;
 };
 

@@ -128,8 +128,10 @@ void main_window_t::show_session(link_end_t link) {
 void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     session_ = std::move(page);
     session_->on_window_focus(window_.has_focus());
-    tabs_.add(*session_,
-              {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::leave}});
+    tabs_.add(*session_, {.title = title_, .drawing = {"monitor"}, .close_asked = [this] {
+                              if (session_->may_leave())
+                                  leave();
+                          }});
     tabs_.select(*session_);
     if (tabs_.has(first_shield_))
         tabs_.close(first_shield_);

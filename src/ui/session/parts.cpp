@@ -1,5 +1,6 @@
 #include "ui/session/parts.h"
 
+#include "ui/session/comment_box.h"
 #include "ui/session/session_menus.h"
 #include "ui/session/session_status.h"
 
@@ -18,12 +19,14 @@ constexpr session_parts_t::items_t keyboard[] = {keyboard_modes, android_keys};
 constexpr session_parts_t::items_t display[] = {view_modes, picture_qualities, pointer_choices};
 constexpr session_parts_t::items_t permissions[] = {input_permissions, key_choice};
 
+constexpr session_parts_t::farewell_t farewell[] = {comment_box};
+
 } // namespace
 
 const session_parts_t session_parts = {.status = status,
                                        .tools = tools,
                                        .panels = {},
-                                       .farewell = {},
+                                       .farewell = farewell,
                                        .actions = actions,
                                        .keyboard = keyboard,
                                        .display = display,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "roster/call_notes.h"
 #include "ui/session/screenshot.h"
 
 namespace app {
@@ -174,7 +175,9 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool i
 
 void session_page_t::update_status() {
     session_t& shown = session();
-    frame().set_title(shown.display_name());
+    const auto* const notes = shown.find<call_notes_t>();
+    const string_t name = notes ? notes->name() : string_t();
+    frame().set_title(name.is_empty() ? shown.display_name() : name);
 
     tools_.set_visible(shown.is_live()); // before and after, they could do nothing
     for (const auto& piece : pieces_)

@@ -1,11 +1,12 @@
 #include <algorithm>
+#include <clocale>
 #include <map>
+#include <set>
 
 #include "base/bytes/encodings.h"
 #include "base/crypto/digest.h"
 #include "base/files/file_system.h"
 #include "base/system/random.h"
-#include "base/text/ascii.h"
 #include "base/text/format.h"
 #include "relay_server/subject.h"
 
@@ -117,10 +118,15 @@ result_t change_all(book_t& book, Change&& change) { // fails when it does for e
     return result;
 }
 
+string_t lower(string_t text) { // "Ö", too
+    text.to_lower();
+    return text;
+}
+
 bool matches(const roster_item_t& item, const roster_query_t& query) {
-    const string_t text = ascii_to_lower(query.filter_text);
+    const string_t text = lower(query.filter_text);
     const auto has_text = [&](const string_t& field) {
-        return ascii_to_lower(field).find(text) != string_t::not_found;
+        return text.is_empty() || lower(field).find(text) != string_t::not_found;
     };
     const auto has_tag = [&](const string_t& wanted) { // or one below it
         return std::any_of(item.tags.begin(), item.tags.end(), [&](const string_t& tag) {
@@ -132,16 +138,27 @@ bool matches(const roster_item_t& item, const roster_query_t& query) {
            std::all_of(query.filter_tags.begin(), query.filter_tags.end(), has_tag);
 }
 
-void list_items(const book_t& book, const roster_query_t& query, roster_response_t& answer) {
-    answer.list_flags = roster_response_t::has_tags;
-    uint32_t room = list_room;
+template <class State>
+void list_items(const book_t& book, const roster_query_t& query, State&& state_of,
+                roster_response_t& answer) {
+    std::vector<std::pair<roster_place_t, const roster_item_t*>> found;
     for (const roster_item_t& item : book.items) {
-        if (!matches(item, query) || answer.list_word++ < query.offset)
-            continue;
+        if (matches(item, query))
+            found.emplace_back(roster_place_t(item, query.query_arg1, state_of(item)), &item);
+    }
+    if (query.query_flags & roster_query_t::has_arguments && query.query_arg1 < roster_place_t::no_order) {
+        std::ranges::sort(found);
+        if (query.query_arg2 == 1)
+            std::ranges::reverse(found);
+    }
+    answer.list_flags = roster_response_t::has_tags;
+    answer.list_word = static_cast<uint32_t>(found.size());
+    uint32_t room = list_room;
+    for (size_t i = query.offset; i < found.size(); ++i) {
+        const roster_item_t& item = *found[i].second;
         if (size_of(item) > room || (query.limit != 0 && answer.items.count() == query.limit))
-            room = 0; // none after it either
-        else
-            room -= size_of(answer.items.append(item));
+            return;
+        room -= size_of(answer.items.append(item));
     }
 }
 
@@ -279,6 +296,7 @@ result_t change_books(account_t& account, const roster_request_t& request, roste
 class address_books_t final : public subject_t {
 public:
     explicit address_books_t(relay_t& relay) : subject_t(relay) {
+        std::setlocale(LC_CTYPE, "C.UTF-8");
         make_dir_or_throw(folder_);
         for (const string_t& name : dir_list(folder_)) {
             if (blob_from_hex(name).is_set()) // not the rest of an interrupted change
@@ -286,6 +304,11 @@ public:
         }
         answers(&address_books_t::serve);
         answers(&address_books_t::enter);
+    }
+
+    void forget(const client_t& client) override {
+        for (auto& [owner, users] : users_)
+            users.erase(client.number);
     }
 
 private:
@@ -298,8 +321,10 @@ private:
         using enum roster_request_kind_t;
         answer.kind = request.kind;
         answer.header_u64 = request.header_u64;
-        kept_t<account_t>& books =
-            account(blob_to_hex(client.token.is_empty() ? client.fingerprint : sha256_blob(client.token)));
+        const string_t owner =
+            blob_to_hex(client.token.is_empty() ? client.fingerprint : sha256_blob(client.token));
+        users_[owner].insert(client.number);
+        kept_t<account_t>& books = account(owner);
         const book_t* const book = books->find(request.book.book_id);
         switch (request.kind) {
         case get_rosters:
@@ -308,14 +333,37 @@ private:
             return vorlix_success;
         case get_roster_items:
             if (book)
-                list_items(*book, request.query, answer);
+                list_items(
+                    *book,
+                    request.query,
+                    [&](const roster_item_t& item) {
+                        return item.cid == 0 ? 0u : relay_.main_connection(item.cid) ? 2u : 1u;
+                    },
+                    answer);
             return book ? vorlix_success : vorlix_not_found;
         case get_roster_tags:
             if (book)
                 list_tags(*book, answer);
             return book ? vorlix_success : vorlix_not_found;
-        default:
-            return books.change([&](account_t& changed) { return change_books(changed, request, answer); });
+        default: {
+            const result_t result =
+                books.change([&](account_t& changed) { return change_books(changed, request, answer); });
+            if (result == vorlix_success)
+                tell_others(owner, client.number, request.changed_books());
+            return result;
+        }
+        }
+    }
+
+    // The computers where somebody has used these books.
+    void tell_others(const string_t& owner, uint64_t changed_by, const array_t<uint64_t>& books) {
+        server_notification_packet_t news;
+        news.value = 1;
+        news.numbers = books;
+        for (const uint64_t user : std::set(users_[owner])) {
+            client_t* const other = relay_.find(user);
+            if (other && user != changed_by)
+                relay_.send(*other, news);
         }
     }
 
@@ -346,6 +394,8 @@ private:
                 uint64_t id = 0;
                 return add_item(*changed.find(book_id), std::move(item), id);
             });
+            if (result == vorlix_success)
+                tell_others(owner, 0, {book_id});
             return result == vorlix_conflict ? vorlix_success : result; // it is there already
         }
         return vorlix_not_found;
@@ -353,6 +403,7 @@ private:
 
     const string_t folder_ = relay_.folder() + "/books";
     std::map<string_t, kept_t<account_t>> accounts_;
+    std::map<string_t, std::set<uint64_t>> users_; // of each owner's books: the numbers of their lines
 };
 const subject_t::entry_t<address_books_t> entry;
 

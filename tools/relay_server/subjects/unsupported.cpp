@@ -10,7 +10,6 @@ public:
     explicit unsupported_t(relay_t& relay) : subject_t(relay) {
         refuse<pair_request_t, pair_response_t>();
         refuse<wake_request_t, wake_response_t>();
-        refuse<tagged_value_request_t, tagged_value_response_t>();
         refuse<record_list_request_t, record_list_response_t>();
         refuse<u64_request_t, u64_response_t>();
         refuse<account_request_t, account_response_t>();

@@ -1,0 +1,48 @@
+#include "desktop/wallpaper.h"
+
+#include <gio/gio.h>
+
+#include <memory>
+
+#include "desktop/desktop_kind.h"
+
+namespace app {
+
+namespace {
+
+// GLib ends a process that asks for a schema that isn't there.
+string_t read_desktop_setting(const char* schema, const char* key) {
+    GSettingsSchemaSource* const installed = g_settings_schema_source_get_default();
+    const std::unique_ptr<GSettingsSchema, decltype(&g_settings_schema_unref)> found(
+        installed ? g_settings_schema_source_lookup(installed, schema, TRUE) : nullptr,
+        &g_settings_schema_unref);
+    if (!found || !g_settings_schema_has_key(found.get(), key))
+        return {};
+    const std::unique_ptr<GSettings, decltype(&g_object_unref)> settings(g_settings_new(schema),
+                                                                         &g_object_unref);
+    const std::unique_ptr<char, decltype(&g_free)> value(g_settings_get_string(settings.get(), key), &g_free);
+    return value.get();
+}
+
+} // namespace
+
+string_t current_wallpaper_path() {
+    constexpr char_view_t file_scheme = "file://";
+    string_t address;
+    switch (detect_desktop_environment()) {
+    case desktop_kind_t::mate:
+        return read_desktop_setting("org.mate.background", "picture-filename");
+    case desktop_kind_t::gnome_deprecated:
+    case desktop_kind_t::unity:
+        address = read_desktop_setting("org.gnome.desktop.background", "picture-uri");
+        break;
+    case desktop_kind_t::cinnamon:
+        address = read_desktop_setting("org.cinnamon.desktop.background", "picture-uri");
+        break;
+    default:
+        return {};
+    }
+    return address.starts_with(file_scheme) ? address.substr(file_scheme.size()) : address;
+}
+
+} // namespace app

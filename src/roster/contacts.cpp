@@ -1,0 +1,191 @@
+#include "roster/contacts.h"
+
+#include <algorithm>
+#include <iterator>
+#include <memory>
+
+#include "base/text/format.h"
+
+namespace app {
+
+namespace {
+
+constexpr const char* recent_key = "kl.roster.items";
+constexpr const char* favorites_key = "kl.roster.favorites";
+
+bool bring_to_front(roster_items_t& items, const roster_item_t& called) { // if it is there
+    const bool has_alias = !called.alias.is_empty();
+    const auto found = std::ranges::find_if(items, [&](const roster_item_t& item) {
+        return is_same(called, item) || (has_alias && called.alias == item.alias);
+    });
+    if (found == items.end())
+        return false;
+    if (has_alias && called.alias == found->alias && called.cid != 0)
+        found->cid = called.cid; // the alias may have gone to another computer
+    std::rotate(items.begin(), found, found + 1);
+    return true;
+}
+
+void remove(roster_items_t& items, const roster_items_t& removed) {
+    const roster_index_t index(removed);
+    std::erase_if(items, [&](const roster_item_t& item) { return index.contains(item); });
+}
+
+} // namespace
+
+contacts_t::contacts_t(config_store_t& settings, dispatcher_t& ui, callable_t<void()> changed)
+    : settings_(settings), changed_(std::move(changed)),
+      has_recent_(settings, layer_id_t::none, "kl.features.recent_out"),
+      has_favorites_(settings, layer_id_t::none, "kl.features.favorites"), port_(ui) {
+    load();
+    port_.open();
+    observer_.emplace(
+        settings, string_array_t{recent_key, favorites_key, has_recent_.key(), has_favorites_.key()}, [this] {
+            port_.post([this] {
+                if (load() && changed_)
+                    changed_();
+            });
+        });
+}
+
+contacts_t::~contacts_t() {
+    observer_.reset();
+    port_.close();
+}
+
+bool contacts_t::load() {
+    const auto text_of = [&](const setting_t<bool>& is_on, const char* key) {
+        const auto found = is_on.get() ? settings_.read(key) : std::nullopt;
+        return found ? found->text : string_t();
+    };
+    const string_t recent = text_of(has_recent_, recent_key);
+    const string_t favorites = text_of(has_favorites_, favorites_key);
+    if (recent == recent_text_ && favorites == favorites_text_)
+        return false;
+    recent_text_ = recent;
+    favorites_text_ = favorites;
+    lists_ = contact_lists_t(recent, favorites);
+    if (!has_favorites_.get())
+        lists_.favorites.clear();
+    favorites_index_ = roster_index_t(lists_.favorites);
+    all_ = lists_.favorites;
+    std::ranges::copy_if(lists_.recent, std::back_inserter(all_), [&](const roster_item_t& item) {
+        return !favorites_index_.contains(item);
+    });
+    searched_.clear();
+    return true;
+}
+
+// The lists are changed as they are in the file by then, whoever else has changed them. Both texts are
+// edited within one lock, and in this order: the second and third edit use what the ones before have read.
+void contacts_t::change(const change_t& change) {
+    struct work_t {
+        change_t change;
+        bool has_recent, has_favorites;
+        string_t recent = {}, favorites = {};
+
+        void run() {
+            contact_lists_t lists(recent, favorites);
+            if (!has_favorites)
+                lists.favorites.clear();
+            change(lists);
+            recent = lists.recent_text();
+            favorites = lists.favorites_text();
+        }
+    };
+    using text_t = std::optional<string_t>;
+    const auto work = std::make_shared<work_t>(work_t{change, has_recent_.get(), has_favorites_.get()});
+    {
+        const config_batch_t batch(settings_);
+        if (work->has_favorites)
+            settings_.change(layer_id_t::user, favorites_key, [work](const text_t& old) {
+                work->favorites = old.value_or(string_t());
+                if (!work->has_recent)
+                    work->run();
+                return work->has_recent ? text_t() : work->favorites;
+            });
+        if (work->has_recent)
+            settings_.change(layer_id_t::user, recent_key, [work](const text_t& old) -> text_t {
+                work->recent = old.value_or(string_t());
+                work->run();
+                return work->recent;
+            });
+        if (work->has_recent && work->has_favorites)
+            settings_.change(
+                layer_id_t::user, favorites_key, [work](const text_t&) -> text_t { return work->favorites; });
+    }
+    if (load() && changed_)
+        port_.post(changed_);
+}
+
+roster_items_t contacts_t::search(char_view_t text) const {
+    const auto lower = [](string_t mixed) {
+        mixed.to_lower();
+        return mixed;
+    };
+    if (searched_.size() != all_.size()) {
+        searched_.clear();
+        for (const roster_item_t& item : all_)
+            searched_.push_back(
+                lower(string_format("%u\n%S\n%S\n%S", item.cid, item.alias, item.address, item.name)));
+    }
+    const string_t wanted = lower(text);
+    roster_items_t found;
+    for (size_t i = 0; i < all_.size(); ++i) {
+        if (searched_[i].find(wanted) != string_t::not_found)
+            found.push_back(all_[i]);
+    }
+    return found;
+}
+
+std::optional<roster_item_t> contacts_t::find(char_view_t address) const {
+    const roster_item_t wanted = item_for(vorlix::endpoint_t(address));
+    const auto found =
+        std::ranges::find_if(all_, [&](const roster_item_t& item) { return is_same(wanted, item); });
+    return found == all_.end() ? std::nullopt : std::optional(*found);
+}
+
+void contacts_t::note_call(char_view_t address, uint32_t id) {
+    const roster_item_t called = item_for(vorlix::endpoint_t(address), id);
+    if (!has_recent_.get() || address_text(called).is_empty())
+        return;
+    change([called](contact_lists_t& lists) {
+        const bool is_favorite = bring_to_front(lists.favorites, called);
+        if (!bring_to_front(lists.recent, called))
+            lists.recent.insert(lists.recent.begin(), is_favorite ? lists.favorites.front() : called);
+    });
+}
+
+void contacts_t::set_favorite(const roster_items_t& items, bool on) {
+    if (!has_favorites_.get())
+        return;
+    change([items, on](contact_lists_t& lists) {
+        if (!on)
+            return remove(lists.favorites, items);
+        roster_index_t known(lists.favorites);
+        std::ranges::copy_if(items, std::back_inserter(lists.favorites), [&](const roster_item_t& item) {
+            return !address_text(item).is_empty() && known.add(item);
+        });
+    });
+}
+
+void contacts_t::rename(const roster_item_t& item, const string_t& name) {
+    change([item, name](contact_lists_t& lists) {
+        for (roster_items_t* const list : {&lists.recent, &lists.favorites}) {
+            for (roster_item_t& known : *list) {
+                if (is_same(item, known))
+                    known.name = name;
+            }
+        }
+    });
+}
+
+void contacts_t::remove_recent(const roster_items_t& items) {
+    change([items](contact_lists_t& lists) { remove(lists.recent, items); });
+}
+
+void contacts_t::clear_recent() {
+    change([](contact_lists_t& lists) { lists.recent.clear(); });
+}
+
+} // namespace app

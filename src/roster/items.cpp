@@ -1,0 +1,44 @@
+#include "roster/items.h"
+
+#include <algorithm>
+
+#include "base/text/ascii.h"
+
+namespace app {
+
+using vorlix::endpoint_kind_t;
+using vorlix::endpoint_t;
+
+bool is_same(const roster_item_t& a, const roster_item_t& b) {
+    if (a.cid != 0 && b.cid != 0)
+        return a.cid == b.cid;
+    if (!a.alias.is_empty() && !b.alias.is_empty())
+        return a.alias == b.alias;
+    return !a.address.is_empty() && a.address == b.address;
+}
+
+roster_item_t item_for(const endpoint_t& address, uint32_t id) {
+    constexpr uint16_t usual_port = 7070;
+    roster_item_t item;
+    item.alias = address.alias();
+    item.cid = address.kind() == endpoint_kind_t::alias ? id : address.id();
+    if (address.is_network()) {
+        const bool is_usual = address.ports().size() == 1 && address.first_port() == usual_port;
+        item.address = is_usual ? address.host_text() : address.to_string();
+    }
+    return item;
+}
+
+const char* alias_trouble(char_view_t alias) {
+    constexpr char_view_t suffix = "@kl";
+    constexpr size_t max_length = 25;
+    if (alias.ends_with(suffix))
+        alias.remove_suffix(suffix.size());
+    if (alias.size() > max_length)
+        return "kl.alias.too_long";
+    const bool is_valid = std::ranges::all_of(
+        alias, [](char c) { return is_ascii_alnum(c) || c == '-' || c == '.' || c == '_'; });
+    return is_valid ? "" : "kl.alias.invalid";
+}
+
+} // namespace app

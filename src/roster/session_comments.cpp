@@ -1,0 +1,44 @@
+#include "roster/session_comments.h"
+
+#include "relay/packets/services.h"
+
+namespace app {
+
+using vorlix::vorlix_client;
+
+uint64_t session_number_t::get() const {
+    const config_store_t& settings = session_.process().settings;
+    return settings.read_bool("kl.ui.comment_session").value_or(true) ? number_.load() : 0;
+}
+
+void session_number_source_t::on_rights_changed() {
+    local::session_number_t record;
+    record.number = line_.remote().session_number;
+    if (line_.side() == session_side_t::viewer && record.number != 0 && !std::exchange(is_told_, true))
+        line_.tell_local(record);
+}
+
+session_comments_t::session_comments_t(service_process_t& process, ipc_record_table_t& table)
+    : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    table.serve<ipc::session_comment_t>(
+        ipc::role_t::frontend, [this](ipc_port_t& /*from*/, const ipc::session_comment_t& comment) {
+            fiber_->post(make_ref<comment_msg_t>(comment.session, comment.text));
+        });
+}
+
+void session_comments_t::run() {
+    while (const auto message = fiber::fiber_receive()) {
+        if (const auto* const comment = msg_cast<comment_msg_t>(*message)) {
+            const auto request = make_ref<vorlix::tagged_value_request_t>();
+            request->kind = vorlix::tagged_value_request_t::set_comment;
+            request->second = comment->session;
+            request->text = comment->text;
+            relay_->post_request(request);
+        } else if (const auto* const error =
+                       msg_cast<vorlix_client::request_error_msg_t>(*message, *relay_)) {
+            log_write_l4(log_, "one is lost: %S", error->result.to_string());
+        }
+    }
+}
+
+} // namespace app

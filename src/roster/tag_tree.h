@@ -1,0 +1,18 @@
+#pragma once
+
+#include <vector>
+
+#include "relay/packets/roster.h"
+
+namespace app {
+
+// The tags of an address book, as folders: "office/attic" lies in "office", which may be a tag itself, too,
+// and then stands there twice. Each has its whole name; that of the root is empty.
+struct tag_node_t {
+    vorlix::roster_tag_t tag = {};
+    std::vector<tag_node_t> children = {};
+};
+tag_node_t make_tag_tree(const base::list_t<vorlix::roster_tag_t>& tags);
+const tag_node_t* find_tag(const tag_node_t& root, base::char_view_t name); // null where there is none
+
+} // namespace app
