@@ -211,13 +211,14 @@ TEST_F(backend, takes_back_whatever_is_in_use) {
     first.want(block_input);
     first.want(privacy_feature);
     EXPECT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); }));
+    host.set(second.address, lock_desk, true);
+    second.want(lock_desk);
+    EXPECT_TRUE(eventually([&] { return second.state(lock_desk) == "active"; }));
     host.order(second.address, "end");
     EXPECT_TRUE(second.has_heard("state 6 tramix_user_close")) << second.say("heard");
     EXPECT_TRUE(eventually([&] { return !host.is_held(key_b); }));
     EXPECT_TRUE(host.is_dark() && host.is_held(key_a));
-    EXPECT_FALSE(host.is_locked());
-    first.want(lock_desk);
-    EXPECT_TRUE(eventually([&] { return first.state(lock_desk) == "active"; }));
+    EXPECT_FALSE(host.is_locked()) << "the screen that the other one uses";
     first.kill();
     EXPECT_TRUE(eventually([&] { return host.is_free() && !host.is_held(key_a) && host.is_locked(); }));
     EXPECT_TRUE(eventually([&] { return !host.has_backend(); })) << host.notes();

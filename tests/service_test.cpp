@@ -145,6 +145,7 @@ TEST_F(service, answers_to_scripts) {
           {"echo secret | " + program + "--set-password Support", " 52"},
           {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | " + program + "--set-password", " 0"},
           {"echo secret | " + program + "--set-password", " 51"},
+          {"echo secret | " + program + "--set-password ''", " 51"},
           {"echo other | " + program + "--set-password _unattended_access", " 0"},
       };
     for (const auto& [command, expected] : without_service)

@@ -359,7 +359,7 @@ TEST_F(viewing, leaves_nothing_behind) {
             pair.host.machine.output("kill $(pgrep -f -- '[-]-backend') 2>/dev/null");
         }
     });
-    // One lives on for the window in which the user still reads who was there.
+    // The last one lives on for its window, which tells who was there.
     pair.host.machine.output("kill $(pgrep -f -- '[-]-backend') 2>/dev/null");
     EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-backend'") == ""; }));
 }
@@ -390,6 +390,9 @@ TEST_F(viewing, comes_back_by_itself_after_a_restart) {
         pair.host.service.reset();
         pair.host.start_service();
     });
+    EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -fc -- '[-]-backend'") == "1\n"; }))
+        << pair.host.machine.output("pgrep -fa -- '[-]-backend'")
+        << "\nthat of the old service has gone, with its window";
 }
 
 } // namespace

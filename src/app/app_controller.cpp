@@ -8,6 +8,7 @@
 #include "app/command_line.h"
 #include "base/errors/call_logged.h"
 #include "desktop/login_manager.h"
+#include "desktop/polkit.h"
 
 namespace app {
 
@@ -180,8 +181,21 @@ void app_controller_t::send_network_state(ipc_port_t& link) const {
     link.send(state);
 }
 
-void app_controller_t::restart_computer(callable_t<void(bool)> report) {
-    app::restart_computer(threads_.bus, std::move(report));
+void app_controller_t::restart_computer(const std::optional<ipc_process_t>& asking,
+                                        callable_t<void(bool)> report) {
+    if (!asking || !is_system_wide()) // a user's own service can do no more than he
+        return app::restart_computer(threads_.bus, std::move(report));
+    threads_.workers.post([&bus = threads_.bus, who = *asking, report = std::move(report)] {
+        const auto process = find_process(who.handle.pid);
+        if (!process || process->user_id != who.user_id)
+            return report(false);
+        ask_polkit_about(bus, *process, restart_action, [&bus, report](polkit_answer_t answer) {
+            if (answer == polkit_answer_t::allowed)
+                app::restart_computer(bus, report);
+            else
+                report(false);
+        });
+    });
 }
 
 } // namespace app

@@ -56,7 +56,7 @@ public:
         return backends_.open_window(screen, is_asked_for, deadline);
     }
     ipc_record_table_t& table() { return table_; } // of what processes can ask
-    void restart_computer(callable_t<void(bool)> report) override;
+    void restart_computer(const std::optional<ipc_process_t>& asking, callable_t<void(bool)> report) override;
 
 private:
     FIBER_MSG(layer_saved_msg_t, (layer_id_t, layer));

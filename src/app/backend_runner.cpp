@@ -41,6 +41,12 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
     service_ = std::make_unique<service_client_t>(
         start.installation, pool_, std::move(end), store_, ipc::role_t::backend);
     service_->channel().set_connect_handler([this] { ui_.post({this, &backend_runner_t::accept_links}); });
+    service_->set_end_handler([this] {
+        ui_.post([this] {
+            is_service_gone_ = true;
+            end_if_replaced();
+        });
+    });
     ui_.open();
     control_.open();
 }
@@ -52,6 +58,7 @@ backend_runner_t::~backend_runner_t() {
     desktop_->x11.watch_remove(end_signal(), this);
     ui_thread_.send([this] { sessions_.clear(); });
     features_.clear();
+    claim_ = nullptr;
     desktop_ = nullptr; // what it gives back is told to the service
     service_ = nullptr;
 }
@@ -64,6 +71,12 @@ bool backend_runner_t::start(accept_window_t* window) {
                                                desktop_->x11.watch_remove(end_signal(), this);
                                                ui_.post({this, &backend_runner_t::end_sessions});
                                            }});
+    claim_ = std::make_unique<screen_claim_t>(desktop_->x11, [this] {
+        ui_.post([this] {
+            has_lost_screen_ = true;
+            end_if_replaced();
+        });
+    });
     patience_.start_once(first_session_us);
     give_sign();
     return true;
@@ -95,6 +108,15 @@ void backend_runner_t::accept_links() {
 
 void backend_runner_t::on_session_end(accept_session_t& session) {
     std::erase_if(sessions_, [&](const auto& other) { return other.get() == &session; });
+    end_if_unused();
+}
+
+// Without its service it only lives on for its window, which tells what has become of the sessions. There
+// shall be one such window, and the next service starts a backend of its own.
+void backend_runner_t::end_if_replaced() {
+    if (!is_service_gone_ || !has_lost_screen_)
+        return;
+    is_ending_ = true;
     end_if_unused();
 }
 

@@ -5,6 +5,7 @@
 
 #include "app/features.h"
 #include "app/roles.h"
+#include "app/screen_claim.h"
 #include "app/service_client.h"
 #include "base/threads/msg_port.h"
 #include "session/accept_session.h"
@@ -39,6 +40,7 @@ public:
 
 private:
     void accept_links();
+    void end_if_replaced();
     void give_sign();
     void on_session_end(accept_session_t& session);
 
@@ -49,10 +51,13 @@ private:
     worker_pool_t pool_;
     std::unique_ptr<service_client_t> service_;
     std::unique_ptr<shared_desktop_t> desktop_;
+    std::unique_ptr<screen_claim_t> claim_;
     feature_list_t features_;
     accept_window_t* window_ = nullptr;
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
     bool is_ending_ = false;
+    bool is_service_gone_ = false;
+    bool has_lost_screen_ = false; // to a newer backend
     msg_port_t ui_;
     msg_port_t control_;
     posix_timer_t patience_;

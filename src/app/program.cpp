@@ -1,7 +1,5 @@
 #include "app/program.h"
 
-#include <sys/stat.h>
-
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -10,6 +8,7 @@
 #include "base/errors/log.h"
 #include "base/files/directories.h"
 #include "base/processes/login_session.h"
+#include "base/processes/process.h"
 #include "base/system/platform.h"
 #include "base/system/program.h"
 #include "base/system/version.h"
@@ -63,7 +62,7 @@ string_t find_missing(const command_line_args_t& arguments, const role_t* role) 
 } // namespace
 
 int run_program(int argc, char** argv, std::span<const role_t> more) {
-    umask(0); // all files get the mode that they are made with
+    take_own_file_mask();
     locale_ensure_utf8();
     set_current_thread_name("kelvane");
     program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});

@@ -125,7 +125,8 @@ int set_password(const process_start_t& start, const role_t& role) {
         return refuse(status_no_service, "the service isn't running");
 
     permission_profiles_t profiles(query.store());
-    const string_t name = parameters.is_empty() ? string_t(profile_default) : parameters.first();
+    const string_t name = parameters.is_empty() || parameters.first().is_empty() ? string_t(profile_default)
+                                                                                 : parameters.first();
     if (!profiles.exists(name))
         return refuse(status_unknown_profile, "there is no such profile");
     const permission_profile_t profile = profiles.get(name);

@@ -1,25 +1,29 @@
 #include "config/retry_tracker.h"
 
-#include <algorithm>
 #include <iterator>
 
 namespace base {
 
+namespace {
+
+constexpr std::chrono::seconds waits[] = {std::chrono::seconds(0),
+                                          std::chrono::seconds(1),
+                                          std::chrono::seconds(10),
+                                          std::chrono::seconds(20),
+                                          std::chrono::seconds(60),
+                                          std::chrono::seconds(300),
+                                          std::chrono::seconds(3600),
+                                          std::chrono::seconds(86400)};
+
+} // namespace
+
 bool retry_tracker_t::blocked(int32_t key, time_point_t at) const {
-    using std::chrono::seconds;
-    constexpr seconds waits[] = {seconds(0),
-                                 seconds(1),
-                                 seconds(10),
-                                 seconds(20),
-                                 seconds(60),
-                                 seconds(300),
-                                 seconds(3600),
-                                 seconds(86400)};
     const auto found = entries_.find(key);
     if (found == entries_.end())
         return false;
-    const seconds wait = waits[std::min<size_t>(found->second.failures, std::size(waits) - 1)];
-    const auto elapsed = std::chrono::floor<seconds>(at - found->second.last);
+    const entry_t& failures = found->second;
+    const std::chrono::seconds wait = waits[failures.size()];
+    const auto elapsed = std::chrono::floor<std::chrono::seconds>(at - failures.back());
     if (elapsed >= wait)
         return false;
     log_write_l5(log_, "%i must wait %i s, and %i s are left", key, wait.count(), (wait - elapsed).count());
@@ -27,9 +31,19 @@ bool retry_tracker_t::blocked(int32_t key, time_point_t at) const {
 }
 
 void retry_tracker_t::failed(int32_t key, time_point_t at) {
-    entry_t& entry = entries_[key];
-    ++entry.failures;
-    entry.last = at;
+    entry_t& failures = entries_[key];
+    if (failures.size() + 1 == std::size(waits))
+        failures.erase(failures.begin());
+    failures.push_back(at);
+}
+
+void retry_tracker_t::succeeded(int32_t key, time_point_t since) {
+    const auto found = entries_.find(key);
+    if (found == entries_.end())
+        return;
+    std::erase_if(found->second, [&](time_point_t failure) { return failure < since; });
+    if (found->second.empty())
+        entries_.erase(key);
 }
 
 } // namespace base

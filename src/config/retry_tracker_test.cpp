@@ -22,10 +22,21 @@ TEST(retry_tracker, makes_each_wait_longer_until_a_success) {
         EXPECT_FALSE(tracker.blocked(7, now));
     }
     tracker.failed(7, now);
-    tracker.succeeded(7);
+    tracker.succeeded(7, now + seconds(1));
     EXPECT_FALSE(tracker.blocked(7, now));
     tracker.failed(7, now);
     EXPECT_FALSE(tracker.blocked(7, now + seconds(1)));
+}
+
+// He knows one password, and guesses another on the same connection.
+TEST(retry_tracker, forgives_only_what_was_before) {
+    retry_tracker_t tracker;
+    const auto now = retry_tracker_t::now();
+    tracker.failed(7, now);
+    tracker.failed(7, now + seconds(5));
+    tracker.succeeded(7, now + seconds(4));
+    EXPECT_TRUE(tracker.blocked(7, now + seconds(5)));
+    EXPECT_FALSE(tracker.blocked(7, now + seconds(6))) << "it counts as the first one";
 }
 
 } // namespace

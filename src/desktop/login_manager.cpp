@@ -27,6 +27,7 @@ const log_source_t& log() {
 }
 
 std::atomic<bool> is_login_manager_there = false;
+std::atomic<bool> is_restart_possible = false;
 
 // Sets the event whenever a login manager says anything, comes or goes, and when the bus does.
 class signals_t {
@@ -123,6 +124,23 @@ private:
     GSource* source_ = nullptr;
 };
 
+// The login manager that would restart the computer; null where none would.
+bus_task_t<const bus_object_t*> find_restarter(bus_thread_t& bus, GDBusConnection* connection) {
+    for (const bus_object_t* manager : {&logind, &consolekit}) {
+        const bus_reply_t allowed = co_await call(bus, connection, {*manager, "CanReboot"});
+        if (!allowed.has("(s)"))
+            continue;
+        const char* text = nullptr;
+        g_variant_get(allowed.value.get(), "(&s)", &text);
+        string_t answer(text);
+        answer.to_lower();
+        // "challenge": the user will be asked for a password, for as long as that takes.
+        if (answer == "yes" || answer == "true" || (answer == "challenge" && manager == &logind))
+            co_return manager;
+    }
+    co_return nullptr;
+}
+
 bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
     bus_event_t changed(bus);
     connection_ptr_t connection;
@@ -172,6 +190,10 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
             else if (!was_there)
                 login_session_set(own_login_session());
             known->post();
+            const bus_object_t* restarter = nullptr;
+            if (is_login_manager_there)
+                restarter = co_await find_restarter(bus, connection.get());
+            is_restart_possible = restarter != nullptr;
         }
         if (connection) {
             co_await changed.within(list.state == login_list_t::silent ? retry_ms : no_limit);
@@ -187,23 +209,14 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
 
 bus_errand_t restart(bus_thread_t& bus, callable_t<void(bool)> report) {
     const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SYSTEM);
+    const bus_object_t* manager = nullptr;
+    if (connection)
+        manager = co_await find_restarter(bus, connection.get());
     bool will_restart = false;
-    for (const bus_object_t* manager : {&logind, &consolekit}) {
-        if (!connection || will_restart)
-            break;
-        const bus_reply_t allowed = co_await call(bus, connection.get(), {*manager, "CanReboot"});
-        if (!allowed.has("(s)"))
-            continue;
-        const char* text = nullptr;
-        g_variant_get(allowed.value.get(), "(&s)", &text);
-        string_t answer(text);
-        answer.to_lower();
-        // "challenge": the user will be asked for a password, for as long as that takes.
-        if (answer == "yes" || answer == "true" || (answer == "challenge" && manager == &logind)) {
-            const bus_reply_t reply = co_await call(
-                bus, connection.get(), {*manager, "Reboot", g_variant_new("(b)", TRUE), no_limit});
-            will_restart = static_cast<bool>(reply);
-        }
+    if (manager) {
+        const bus_reply_t reply =
+            co_await call(bus, connection.get(), {*manager, "Reboot", g_variant_new("(b)", TRUE), no_limit});
+        will_restart = static_cast<bool>(reply);
     }
     report(will_restart);
 }
@@ -219,6 +232,10 @@ void follow_login_sessions(bus_thread_t& bus) {
 
 bool has_login_manager() {
     return is_login_manager_there;
+}
+
+bool can_restart_computer() {
+    return is_restart_possible;
 }
 
 void restart_computer(bus_thread_t& bus, callable_t<void(bool)> report) {

@@ -395,6 +395,8 @@ TEST(login_manager, restarts_the_computer_where_that_is_allowed) {
         restart_computer(thread, [report](bool will_restart) { report->set_value(will_restart); });
         EXPECT_EQ(report->get_future().get(), tried.is_allowed);
         EXPECT_EQ(std::filesystem::exists(mark), tried.is_allowed);
+        follow_login_sessions(thread);
+        EXPECT_TRUE(eventually([&] { return can_restart_computer() == tried.is_allowed; }));
     }
     bus_thread_t thread;
     const auto report = std::make_shared<std::promise<bool>>();

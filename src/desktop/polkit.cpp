@@ -62,6 +62,25 @@ bus_task_t<string_t> find_action(bus_thread_t& bus, GDBusConnection* connection,
     co_return found;
 }
 
+bus_task_t<polkit_answer_t> check(bus_thread_t& bus, GDBusConnection* connection,
+                                  const process_info_t& process, const string_t& action) {
+    GVariantBuilder subject;
+    g_variant_builder_init(&subject, G_VARIANT_TYPE("a{sv}"));
+    g_variant_builder_add(&subject, "{sv}", "pid", g_variant_new_uint32(process.pid));
+    g_variant_builder_add(&subject, "{sv}", "start-time", g_variant_new_uint64(process.start_time));
+    g_variant_builder_add(&subject, "{sv}", "uid", g_variant_new_int32(process.user_id));
+    constexpr uint32_t may_ask_the_user = 1;
+    GVariant* const question = g_variant_new(
+        "((sa{sv})sa{ss}us)", "unix-process", &subject, action.c_str(), nullptr, may_ask_the_user, "");
+    const bus_reply_t reply =
+        co_await call(bus, connection, {authority, "CheckAuthorization", question, no_limit});
+    gboolean is_allowed = FALSE;
+    if (reply.has("((bba{ss}))"))
+        g_variant_get(reply.value.get(), "((bba{ss}))", &is_allowed, nullptr, nullptr);
+    log_write_l6(log(), "%S for process %i: %s", action, process.pid, is_allowed ? "allowed" : "refused");
+    co_return is_allowed ? polkit_answer_t::allowed : polkit_answer_t::refused;
+}
+
 bus_task_t<polkit_answer_t> decide(bus_thread_t& bus, const process_info_t& process,
                                    const string_t& program) {
     const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SYSTEM);
@@ -74,22 +93,16 @@ bus_task_t<polkit_answer_t> decide(bus_thread_t& bus, const process_info_t& proc
         log_write_l6(log(), "User %u has nothing that could ask for a password", process.user_id);
         co_return polkit_answer_t::refused;
     }
+    co_return co_await check(bus, connection.get(), process, action);
+}
 
-    GVariantBuilder subject;
-    g_variant_builder_init(&subject, G_VARIANT_TYPE("a{sv}"));
-    g_variant_builder_add(&subject, "{sv}", "pid", g_variant_new_uint32(process.pid));
-    g_variant_builder_add(&subject, "{sv}", "start-time", g_variant_new_uint64(process.start_time));
-    g_variant_builder_add(&subject, "{sv}", "uid", g_variant_new_int32(process.user_id));
-    constexpr uint32_t may_ask_the_user = 1;
-    GVariant* const question = g_variant_new(
-        "((sa{sv})sa{ss}us)", "unix-process", &subject, action.c_str(), nullptr, may_ask_the_user, "");
-    const bus_reply_t reply =
-        co_await call(bus, connection.get(), {authority, "CheckAuthorization", question, no_limit});
-    gboolean is_allowed = FALSE;
-    if (reply.has("((bba{ss}))"))
-        g_variant_get(reply.value.get(), "((bba{ss}))", &is_allowed, nullptr, nullptr);
-    log_write_l6(log(), "%S for process %i: %s", action, process.pid, is_allowed ? "allowed" : "refused");
-    co_return is_allowed ? polkit_answer_t::allowed : polkit_answer_t::refused;
+bus_errand_t ask_about(bus_thread_t& bus, process_info_t process, string_t action,
+                       callable_t<void(polkit_answer_t)> report) {
+    const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SYSTEM);
+    polkit_answer_t answer = polkit_answer_t::missing;
+    if (connection)
+        answer = co_await check(bus, connection.get(), process, action);
+    report(g_cancellable_is_cancelled(bus.end()) ? polkit_answer_t::refused : answer);
 }
 
 bus_errand_t ask(bus_thread_t& bus, process_info_t process, string_t program,
@@ -103,6 +116,12 @@ bus_errand_t ask(bus_thread_t& bus, process_info_t process, string_t program,
 void ask_polkit(bus_thread_t& bus, const process_info_t& process, const string_t& program,
                 callable_t<void(polkit_answer_t)> report) {
     bus.post([&bus, process, program, report = std::move(report)] { ask(bus, process, program, report); });
+}
+
+void ask_polkit_about(bus_thread_t& bus, const process_info_t& process, const string_t& action,
+                      callable_t<void(polkit_answer_t)> report) {
+    bus.post(
+        [&bus, process, action, report = std::move(report)] { ask_about(bus, process, action, report); });
 }
 
 } // namespace app

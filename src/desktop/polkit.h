@@ -23,4 +23,9 @@ enum class polkit_answer_t {
 void ask_polkit(bus_thread_t& bus, const process_info_t& process, const string_t& program,
                 callable_t<void(polkit_answer_t)> report);
 
+// The same for one of polkit's own actions, as restarting the computer.
+constexpr const char* restart_action = "org.freedesktop.login1.reboot";
+void ask_polkit_about(bus_thread_t& bus, const process_info_t& process, const string_t& action,
+                      callable_t<void(polkit_answer_t)> report);
+
 } // namespace app

@@ -92,6 +92,16 @@ TEST_F(polkit, decides_about_the_process_that_wants_something) {
     const child_process_t its_agent = start("gnome-shell", refused_user);
     EXPECT_EQ(ask(thread, refused).get(), polkit_answer_t::refused);
 
+    // An action by its name needs no program that asks, where the user may do it anyway.
+    for (const auto& [process, answer] :
+         {std::pair(&allowed, polkit_answer_t::allowed), std::pair(&refused, polkit_answer_t::refused)}) {
+        const auto report = std::make_shared<std::promise<polkit_answer_t>>();
+        ask_polkit_about(thread, *find_process(process->pid()), "test.run", [report](polkit_answer_t given) {
+            report->set_value(given);
+        });
+        EXPECT_EQ(report->get_future().get(), answer);
+    }
+
     daemon.reset();
     EXPECT_EQ(ask(thread, allowed).get(), polkit_answer_t::missing);
 }

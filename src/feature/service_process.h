@@ -45,8 +45,10 @@ public:
     virtual ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
                                             fiber::deadline_t deadline) = 0;
 
-    // Has this computer restarted. The report tells whether it will, and comes on any thread.
-    virtual void restart_computer(callable_t<void(bool)> report) = 0;
+    // Has this computer restarted: by its own right, or only where the user of that process may have it done.
+    // The report tells whether it will, and comes on any thread.
+    virtual void restart_computer(const std::optional<ipc_process_t>& asking,
+                                  callable_t<void(bool)> report) = 0;
 
     // For which a session waits for its process. One that needs longer hangs.
     virtual uint32_t patience_ms() const { return 55000; }

@@ -285,8 +285,22 @@ void input_injector_t::release_all(const void* viewer) {
 
 // The pointer
 
-bool input_injector_t::move_pointer(point_t place) {
+void input_injector_t::put_pointer(point_t place) {
+    {
+        const std::lock_guard guard(mutex_);
+        last_places_[moves_++ % last_places_.size()] = place;
+    }
     XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+}
+
+bool input_injector_t::has_moved_pointer_to(point_t place) const {
+    const std::lock_guard guard(mutex_);
+    const auto end = last_places_.begin() + static_cast<ptrdiff_t>(std::min(moves_, last_places_.size()));
+    return std::find(last_places_.begin(), end, place) != end;
+}
+
+bool input_injector_t::move_pointer(point_t place) {
+    put_pointer(place);
     return !is_protected(place);
 }
 
@@ -317,7 +331,7 @@ bool input_injector_t::press_button(const void* viewer, point_t place, int butto
         buttons_, [&](const held_button_t& held) { return held.viewer == viewer && held.button == button; });
     if (!is_held)
         buttons_.push_back({viewer, button});
-    XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+    put_pointer(place);
     if (!was_down)
         XTestFakeButtonEvent(x11_.display(), static_cast<unsigned>(button), True, 0);
     return true;
@@ -334,7 +348,7 @@ bool input_injector_t::turn_wheel(point_t place, bool is_up) {
     const server_grab_t grab(x11_.display(), !protected_.empty());
     if (is_protected(place))
         return false;
-    XTestFakeMotionEvent(x11_.display(), -1, place.x, place.y, 0);
+    put_pointer(place);
     for (const int is_down : {True, False})
         XTestFakeButtonEvent(x11_.display(), is_up ? 4 : 5, is_down, 0);
     return true;

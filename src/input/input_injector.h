@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <mutex>
 #include <vector>
 
 #include "base/errors/log.h"
@@ -31,6 +33,10 @@ public:
     // caller holds no lock.
     void protect_window(unsigned long window);
     void unprotect_window(unsigned long window);
+
+    // Whether a viewer has just put the pointer there: whoever presses a button now means another place. Any
+    // thread.
+    bool has_moved_pointer_to(point_t place) const;
 
     // The rest is for the receivers, which are the viewers here, and runs on "x11".
 
@@ -80,6 +86,7 @@ private:
     void press_with(const keyboard_map_t::way_t& way, const state_t& state, const callable_t<void()>& press);
     void let_go(const held_key_t& held);
 
+    void put_pointer(point_t place);
     bool is_protected(point_t place) const;
     bool has_protected_focus() const;
     unsigned long top_window(unsigned long window) const;
@@ -87,6 +94,10 @@ private:
     const log_source_t log_{"input injector"};
     x_dispatcher_t& x11_;
     int xkb_event_ = 0;
+
+    mutable std::mutex mutex_;            // guards these two
+    std::array<point_t, 32> last_places_; // more than a button's press can be late
+    size_t moves_ = 0;
 
     // Only "x11" touches what follows.
     std::vector<unsigned long> protected_;

@@ -24,6 +24,7 @@ struct right_t {
     uint8_t code = 0;                         // in peer::permission_t, by which the host tells how it stands
     session_command_t command = {};           // by which the viewer switches it; none where he can't
     peer::session_channel_bit_t channel = {}; // a session without it in its mask hasn't got the right
+    bool works_without_screen = false;        // else neither has one that isn't for the screen
     peer::capability_flags_t capabilities = {}; // announced only by a host that can do it
     std::optional<permission_id_t> needs = {};  // without which it grants nothing
 

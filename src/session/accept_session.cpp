@@ -103,6 +103,14 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
     log_write_l6(log_, "%S, %S", visitor->viewer.address, visitor->address.to_string());
     features_.set_stage(session_feature_t::stage_t::asking);
     settle_soon();
+    control_.post([this] {
+        local::person_t owner = local_identity(surroundings_.settings);
+        {
+            const std::lock_guard guard(mutex_);
+            owner_ = std::move(owner);
+        }
+        settle_soon();
+    });
 }
 
 permission_profile_t accept_session_t::first_profile() const {
@@ -212,13 +220,21 @@ bool accept_session_t::can_do(const right_t& right) const {
            (service_rights_ >> static_cast<uint32_t>(right.permission) & 1);
 }
 
+// Whoever calls for files alone, and is shown as that, gets neither keyboard nor sound, whatever his mask
+// says.
+bool accept_session_t::is_for(const right_t& right) const {
+    constexpr auto screen = peer::session_channel_bit_t::tramix;
+    return (right.works_without_screen || peer::has_channel(status_.channel_mask, screen)) &&
+           (right.channel == screen || peer::has_channel(status_.channel_mask, right.channel));
+}
+
 void accept_session_t::update_permissions() {
     const permission_profile_t& profile = status_.profile;
     for (const right_t& right : all_rights()) {
         const permission_id_t permission = right.permission;
         peer::feature_state_t state;
         state.set_allowed(profile.has(permission));
-        state.set_supported(can_do(right) && peer::has_channel(status_.channel_mask, right.channel) &&
+        state.set_supported(can_do(right) && is_for(right) &&
                             !(is_own_screen_ && right.shuts_user_out)); // how could he undo it?
         if (!state.is_allowed() && right.shuts_user_out)
             wishes_[permission].reset();
@@ -315,7 +331,8 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
             return;
         [[fallthrough]];
     default:
-        if (screen_.on_command(command, record->argument) || answered)
+        if (answered || !is_for(peer::session_channel_bit_t::tramix) ||
+            screen_.on_command(command, record->argument))
             return;
         if (command == sysinfo)
             return answer(*record, peer::command_result_t::unsupported);
@@ -350,7 +367,8 @@ void accept_session_t::switch_right(const right_t& right, const peer::command_t&
 
 void accept_session_t::change_mode(const peer::command_t& command) {
     const auto size = static_cast<uint32_t>(command.argument);
-    if (!status().permissions[permission_id_t::input].is_allowed())
+    const peer::feature_state_t input = status().permissions[permission_id_t::input];
+    if (!input.is_allowed() || !input.is_supported())
         return answer(command, peer::command_result_t::forbidden);
     const bool has_changed =
         session_command_t{command.command} == session_command_t::reset_mode
@@ -395,8 +413,10 @@ void accept_session_t::settle() {
     accept_status_t now;
     bool sends_screen = false;
     bool is_remembered = false;
+    bool can_begin = false;
     {
         const std::lock_guard guard(mutex_);
+        can_begin = owner_.has_value();
         now = status_;
         sends_screen =
             wants_screen_ && peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix);
@@ -404,7 +424,7 @@ void accept_session_t::settle() {
     }
     if (now.state == state_t::closed) {
         finish();
-    } else if (now.state == state_t::running) {
+    } else if (now.state == state_t::running && can_begin) {
         begin();
         screen_.set_sending(sends_screen);
         allow_input(now.permissions[permission_id_t::input].is_active());
@@ -416,29 +436,31 @@ void accept_session_t::settle() {
         tell_permissions(now);
     }
     tell_window();
-    if (now.state == state_t::running)
-        count(true);
+    if (now.state == state_t::running && can_begin)
+        count(sends_screen);
 }
 
 void accept_session_t::begin() {
     if (std::exchange(has_begun_, true))
         return;
     peer::capability_flags_t missing;
+    local::backend_ready_t ready;
     {
         const std::lock_guard guard(mutex_);
+        ready.name = owner_->name;
+        ready.picture = owner_->picture;
         for (const right_t& right : all_rights()) {
             if (!can_do(right))
                 missing = peer::capability_flags_t(missing.word() | right.capabilities.word());
         }
     }
-    local::backend_ready_t ready;
     ready.program = peer::announced_version_record(surroundings_.settings, missing);
-    ready.name = local_identity_name(surroundings_.settings);
     link_.send(ready); // before all that is for the viewer
     if (!surroundings_.desktop.has_pictures())
         link_.send(local::notice_t(peer::notice_kind_t::cannot_capture));
     features_.set_stage(session_feature_t::stage_t::running);
-    screen_.start();
+    if (is_for(peer::session_channel_bit_t::tramix))
+        screen_.start();
     check_activity();
 }
 

@@ -136,6 +136,7 @@ private:
     permission_profile_t find_profile(const string_t& name) const; // one that is gone grants nothing
     permission_profile_t first_profile() const;
     bool can_do(const right_t& right) const; // at all
+    bool is_for(const right_t& right) const;
     void update_permissions();
     bool runs() const { return status_.state == state_t::running; }
 
@@ -166,6 +167,7 @@ private:
     uint32_t service_rights_ = 0; // a bit for each right that the service has a feature for
     permission_profiles_t profiles_;
     std::optional<permission_profile_t> previous_; // what he had the last time
+    std::optional<local::person_t> owner_;         // the user here, as soon as his picture has been read
     permission_map_t<std::optional<bool>> wishes_; // what he has switched on and off
     bool wants_screen_ = true;
     bool is_own_screen_ = false;      // he sits in front of it

@@ -222,6 +222,7 @@ TEST_F(accept_session, begins_with_the_right_profile) {
         viewer->ask(c.choice.kind == profile_choice_t::kind_t::plain, c.id, c.is_scam);
         viewer->enter(c.choice);
         EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        EXPECT_TRUE(eventually([&] { return viewer->reports() >= all_permissions.size(); }));
         EXPECT_EQ(viewer->state(input).is_active(), c.may_control);
         EXPECT_EQ(host.status().profile.name, c.name);
         EXPECT_TRUE(host.status().profile_names.contains("Support"));
@@ -278,6 +279,32 @@ TEST_F(accept_session, goes_on_where_a_killed_backend_stopped) {
     EXPECT_TRUE(viewer->state(block_input).is_active());
     EXPECT_FALSE(viewer->state(lock_desk).is_allowed());
     EXPECT_FALSE(host.taken().devices.empty());
+}
+
+// The user was asked about files.
+TEST_F(accept_session, brings_no_keyboard_to_who_calls_for_files) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    constexpr uint32_t all_but_the_screen = 254;
+    local::visitor_t visitor;
+    visitor.channel_mask = all_but_the_screen;
+    viewer->tell_service_end(visitor);
+    local::admission_t admission;
+    admission.channel_mask = all_but_the_screen;
+    admission.profile = named("_full_access");
+    viewer->tell_service_end(admission);
+    EXPECT_TRUE(eventually([&] { return viewer->reports() == all_permissions.size(); }));
+    EXPECT_TRUE(viewer->state(input).is_allowed());
+    EXPECT_FALSE(viewer->state(input).is_supported());
+    EXPECT_FALSE(viewer->state(block_input).is_supported());
+    viewer->press(KC_A);
+    viewer->command(command_t::fit_mode, 640 << 16 | 480);
+    const auto refused = viewer->wait_for<peer::command_result_t>();
+    ASSERT_TRUE(refused);
+    EXPECT_EQ(refused->status, peer::command_result_t::forbidden);
+    EXPECT_EQ(held(desktop), "");
+    EXPECT_FALSE(viewer->last<peer::cursor_t>());
 }
 
 TEST_F(accept_session, ends_when_the_viewer_sleeps) {

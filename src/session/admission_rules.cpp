@@ -86,11 +86,11 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
 
 interactive_access_t interactive_access(const config_store_t& settings, const ipc_service_t& processes,
                                         const std::optional<login_session_t>& screen) {
-    if (!screen || screen->is_login_screen)
-        return interactive_access_t::refused;
     const uint32_t rule = settings.read_uint32("kl.security.interactive_access").value_or(0);
     if (rule == 2)
         return interactive_access_t::refused;
+    if (!screen || screen->is_login_screen)
+        return interactive_access_t::needs_user;
     if (rule == 1 && !processes.find(ipc::role_t::frontend, screen->number))
         return interactive_access_t::needs_window;
     return interactive_access_t::allowed;

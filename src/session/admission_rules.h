@@ -30,6 +30,7 @@ bool has_room_for_session(const config_store_t& settings, uint32_t running);
 enum class interactive_access_t {
     allowed,
     needs_window, // he would be, if the program's window were open
+    needs_user,   // nobody has logged in
     refused,
 };
 interactive_access_t interactive_access(const config_store_t& settings, const ipc_service_t& processes,

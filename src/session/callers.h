@@ -1,11 +1,11 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <set>
 #include <vector>
 
 #include "actor/fiber.h"
+#include "base/errors/result.h"
 #include "config/retry_tracker.h"
 #include "link/connection.h"
 
@@ -23,25 +23,31 @@ public:
         uint32_t number;
     };
 
-    bool is_locked_out(key_t caller) const { return tracker(caller).blocked(number(caller)); }
-    void failed(key_t caller) { tracker(caller).failed(number(caller)); }
-    void succeeded(key_t caller) { tracker(caller).succeeded(number(caller)); }
+    // Wrong passwords and codes. A success forgives what has failed before its connection began.
+    bool is_locked_out(key_t caller) const { return logins_.of(caller).blocked(number(caller)); }
+    void failed(key_t caller) { logins_.of(caller).failed(number(caller)); }
+    void succeeded(key_t caller, retry_tracker_t::time_point_t begin) {
+        logins_.of(caller).succeeded(number(caller), begin);
+    }
+    bool use_code(const string_t& code); // of the second factor: each is good once
 
     // The user at the screen is asked about one connection of each caller, and about ten in all: a stranger
-    // could fill the screen with questions.
+    // could fill the screen with questions. When he has dismissed one, he has his peace for a while. Whoever
+    // knows a password needs no question, and isn't kept out by those of others.
     static constexpr uint32_t most_questions = 10;
-    bool begin_question(key_t caller) {
-        return questions_.size() < most_questions && questions_.insert(caller).second;
-    }
+    result_t begin_question(key_t caller); // or why there is none
     void end_question(key_t caller) { questions_.erase(caller); }
+    void dismissed(key_t caller) { dismissals_.of(caller).failed(number(caller)); }
 
     // Who isn't in yet has a place: twenty of them at most, and there are a hundred. When all are taken, a
-    // newcomer gets the oldest one of the caller who has the most, and so does who has fewer than he.
-    // That session receives a place_lost_msg_t.
+    // newcomer gets the oldest one of the caller who has the most, and so does who has fewer than he; else
+    // the oldest of those at his own address that wait for an answer, as another computer behind the same
+    // router. That session receives a place_lost_msg_t.
     FIBER_MSG(place_lost_msg_t);
     static constexpr size_t most_places = 100;
     static constexpr ptrdiff_t most_places_of_caller = 20;
     bool take_place(key_t caller, ref_ptr<fiber::fiber_t> session);
+    void wait_for_answer(const fiber::fiber_t& session); // of a user, here or there
     void leave_place(const fiber::fiber_t& session) {
         std::erase_if(places_, [&](const place_t& place) { return place.session == &session; });
     }
@@ -53,38 +59,26 @@ private:
     struct place_t {
         key_t caller;
         ref_ptr<fiber::fiber_t> session;
+        bool is_waiting = false;
+    };
+    struct trackers_t {
+        retry_tracker_t ids, addresses;
+
+        retry_tracker_t& of(key_t caller) { return caller.has_id ? ids : addresses; }
+        const retry_tracker_t& of(key_t caller) const { return caller.has_id ? ids : addresses; }
+    };
+    struct used_code_t {
+        string_t code;
+        uint64_t time_ms;
     };
 
     static int32_t number(key_t caller) { return static_cast<int32_t>(caller.number); }
-    retry_tracker_t& tracker(key_t caller) { return caller.has_id ? ids_ : addresses_; }
-    const retry_tracker_t& tracker(key_t caller) const { return caller.has_id ? ids_ : addresses_; }
+    std::vector<place_t>::iterator find_place_for(key_t caller);
 
-    retry_tracker_t ids_, addresses_;
+    trackers_t logins_, dismissals_;
+    std::vector<used_code_t> used_codes_;
     std::set<key_t> questions_;
     std::vector<place_t> places_; // the oldest first
 };
-
-inline callers_t::key_t::key_t(const vorlix::remote_t& remote)
-    : has_id(remote.id != 0), number(has_id ? remote.id : remote.address.ipv4().value()) {}
-
-inline bool callers_t::take_place(key_t caller, ref_ptr<fiber::fiber_t> session) {
-    const auto count = [this](const key_t& who) {
-        return std::ranges::count(places_, who, &place_t::caller);
-    };
-    const ptrdiff_t own = count(caller);
-    if (own >= most_places_of_caller)
-        return false;
-    if (places_.size() >= most_places) {
-        const auto lost = std::ranges::max_element(places_, {}, [&](const place_t& place) {
-            return count(place.caller); // of equal ones it finds the first
-        });
-        if (own > 0 && own + 1 >= count(lost->caller))
-            return false; // or they would push each other out with each call
-        lost->session->post(make_ref<place_lost_msg_t>());
-        places_.erase(lost);
-    }
-    places_.push_back({caller, std::move(session)});
-    return true;
-}
 
 } // namespace app

@@ -1,6 +1,7 @@
 #include "session/host_end.h"
 
-#include <algorithm>
+#include <unistd.h>
+
 #include <csignal>
 
 #include "base/text/format.h"
@@ -31,7 +32,8 @@ constexpr uint32_t rate_news_seconds = 5;
 } // namespace
 
 host_end_t::host_end_t(service_session_t& session, callers_t::key_t caller)
-    : service_end_t(session), caller_(caller) {}
+    : service_end_t(session), caller_(caller),
+      follower_([fiber = session.fiber()] { fiber->post(make_ref<screen_msg_t>()); }) {}
 
 host_end_t::~host_end_t() {
     const fiber::fiber_quit_guard_t opener(opener_);
@@ -98,13 +100,19 @@ void host_end_t::welcome(const peer::request_t& request) {
     session_.add_features();
     visitor_.service_rights = session_.service_rights();
 
-    // No name of a user: a stranger learns it when he is in.
+    version_ = common_version(request);
+    tell_welcome({}); // a stranger learns no name of a user: only when he is in
+}
+
+void host_end_t::tell_welcome(const service_session_t::user_t& user) {
     const auto client = process_.node().client();
     peer::welcome_t welcome;
-    welcome.version = common_version(request);
+    welcome.version = version_;
     welcome.host_id = client->id();
     if (!client->alias().is_empty())
         welcome.address = client->alias();
+    welcome.name = user.name;
+    welcome.picture = user.picture;
     welcome.program = peer::announced_version_record(process_.settings());
     session_.tell_peer(welcome);
 }
@@ -112,21 +120,27 @@ void host_end_t::welcome(const peer::request_t& request) {
 void host_end_t::ask() {
     using peer::login_question_t;
     login_.emplace(process_, session_.remote().fingerprint);
-    const auto access = interactive_access(process_.settings(), process_.processes(), active_login_session());
-    if (access == interactive_access_t::allowed) {
-        if (!callers_.begin_question(caller_))
-            return session_.end(tramix_incoming_limit_reached);
-        visitor_.is_asked = true;
-        question_flags_ = login_question_t::user_may_accept;
+    callers_.wait_for_answer(*session_.fiber());
+    const auto access = interactive_access(process_.settings(), process_.processes(), screen_here());
+    const result_t refusal = access == interactive_access_t::allowed        ? begin_question()
+                             : access == interactive_access_t::needs_window ? tramix_no_logon_frontend
+                                                                            : tramix_logon_disabled;
+    if (refusal.is_success())
         open_backend();
-    } else if (!login_->can_succeed()) {
-        return session_.end(access == interactive_access_t::needs_window ? tramix_no_logon_frontend
-                                                                         : tramix_logon_disabled);
-    } else if (access == interactive_access_t::needs_window) {
+    else if (!login_->can_succeed())
+        return session_.end(refusal);
+    else if (access == interactive_access_t::needs_window)
         question_flags_ = login_question_t::user_may_accept | login_question_t::user_could_accept |
                           login_question_t::user_could_accept_here;
-    }
     session_.tell_peer(*login_->question(question_flags_));
+}
+
+result_t host_end_t::begin_question() {
+    const result_t result = callers_.begin_question(caller_);
+    visitor_.is_asked = result.is_success();
+    if (visitor_.is_asked)
+        question_flags_ = peer::login_question_t::user_may_accept;
+    return result;
 }
 
 void host_end_t::stop_asking() {
@@ -152,11 +166,29 @@ void host_end_t::on_proof(const peer::login_answer_t& answer) {
     if (!verdict.is_right) {
         count_failure();
         if (answers_ >= most_answers)
-            return reject(tramix_auth_failed);
+            return session_.end(tramix_auth_failed);
         return session_.tell_peer(*login_->question(question_flags_));
     }
-    admission_t admission = {verdict.way, std::move(verdict.profile), verdict.salt_and_seed};
+    if (verdict.profile.kind == profile_choice_t::kind_t::plain)
+        return on_guest_back();
+    admission_t admission = {
+        verdict.way, std::move(verdict.profile), verdict.salt_and_seed, std::move(verdict.granted)};
     verdict.needs_code ? ask_for_code(std::move(admission)) : admit(std::move(admission));
+}
+
+// A user had let him in before this computer has restarted: that is only good for being asked about again,
+// also when nobody has logged in yet.
+void host_end_t::on_guest_back() {
+    if (!visitor_.is_asked) {
+        const auto access = interactive_access(process_.settings(), process_.processes(), screen_here());
+        const result_t refusal =
+            access == interactive_access_t::refused ? result_t(tramix_logon_disabled) : begin_question();
+        if (!refusal.is_success())
+            return session_.end(refusal);
+        waits_for_login_ = true;
+        open_backend();
+    }
+    session_.tell_peer(*login_->question(question_flags_));
 }
 
 // When the user accepts while the code for a password is still missing, what he grants takes its place.
@@ -173,10 +205,10 @@ void host_end_t::on_code(const peer::code_answer_t& answer) {
         return;
     if (is_locked_out())
         return session_.end(tramix_retry_limit_reached);
-    if (login_->is_code_right(answer.code))
-        return admit(std::move(*proven_));
+    if (login_->is_code_right(answer.code) && callers_.use_code(answer.code))
+        return admit(*std::exchange(proven_, {}));
     count_failure();
-    reject(tramix_two_factor_auth_failed);
+    session_.end(tramix_two_factor_auth_failed);
 }
 
 // By his other connections, even while this one's answer was being judged.
@@ -186,14 +218,9 @@ bool host_end_t::is_locked_out() const {
 
 // At once, or hanging up would undo it; and once, or a mistyped password would cost three.
 void host_end_t::count_failure() {
+    trace(connection_trace_kind::rejected);
     if (!std::exchange(has_failed_, true))
         callers_.failed(caller_);
-}
-
-void host_end_t::reject(result_t result, std::optional<source_t> told_by) {
-    count_failure();
-    trace(connection_trace_kind::rejected);
-    session_.end(result, told_by);
 }
 
 void host_end_t::trace(connection_trace_kind kind) const {
@@ -211,19 +238,21 @@ void host_end_t::trace(connection_trace_kind kind) const {
 void host_end_t::admit(admission_t admission) {
     if (admission.way != connection_trace_kind::user_switch && !accepts_sessions(process_.settings()))
         return session_.end(tramix_logon_disabled); // since a moment ago
-    if (!has_room_for_session(process_.settings(), callers_.hosted))
+    if (!is_in_ && !has_room_for_session(process_.settings(), callers_.hosted))
         return session_.end(tramix_incoming_limit_reached);
     callers_.leave_place(*session_.fiber());
     session_.count_as(&callers_.hosted);
-    callers_.succeeded(caller_);
+    callers_.succeeded(caller_, begin_);
     trace(admission.way);
+    if (admission.by_password)
+        session_.set_admitted(*admission.by_password);
     admitted_ = std::move(admission);
-    const bool was_asked = visitor_.is_asked;
     stop_asking();
-    session_.set_state(waiting); // the ways to a backend have their own limits
+    if (!is_in_)
+        session_.set_state(waiting); // the ways to a backend have their own limits
     if (session_.local())
-        send_admission();
-    else if (!was_asked) // else it is on its way
+        enter();
+    else if (!opener_)
         open_backend();
 }
 
@@ -234,56 +263,135 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
     session_.set_granted(permissions.profile, permissions.states);
     if (!visitor_.is_asked)
         return;
+    consent_of_ = screen_->user_id;
     const admission_t admission = {.way = connection_trace_kind::user,
                                    .profile = {.kind = profile_choice_t::kind_t::plain}};
-    two_factor_required(process_.settings(), password_way) ? ask_for_code(admission) : admit(admission);
+    if (!is_in_ && two_factor_required(process_.settings(), password_way))
+        ask_for_code(admission);
+    else
+        admit(admission);
+}
+
+// A user's own service only shows that user's desktop, whoever sits at the screen.
+std::optional<login_session_t> host_end_t::screen_here() const {
+    auto screen = active_login_session();
+    if (screen && !process_.is_system_wide())
+        screen->user_id = getuid();
+    return screen;
+}
+
+// Whoever knows a password of this computer sees all its users, and others only him who has agreed.
+bool host_end_t::may_see(const login_session_t& screen) const {
+    return session_.admitted() || (consent_of_ == screen.user_id && !screen.is_login_screen);
 }
 
 void host_end_t::open_backend() {
-    opener_ = fiber::fiber_spawn([this] { session_.fiber()->post(find_backend(login_session_, deaths_)); });
+    opener_ = fiber::fiber_spawn([this] { session_.fiber()->post(find_backend()); });
 }
 
-// On a fiber of its own, so that this one goes on. Where backends die, or can't even start, their login
+// On a fiber of its own, so that the session's goes on. Where backends die, or can't even start, their login
 // session may just be ending, and another one follows.
-ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend(uint32_t login_session, uint32_t deaths) const {
-    const fiber::deadline_t patience(nobody_ms);
+ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
+    const auto none = [](result_t why) { return make_ref<process_msg_t>(nullptr, why); };
+    const fiber::deadline_t patience(nobody_ms), patience_for_login(login_ms);
     const uint32_t unrest_ms = has_login_manager() ? latest_news_ms : 1;
     fiber::deadline_t unrest(unrest_ms);
-    for (;;) {
-        const auto screen = active_login_session();
-        if (screen && std::exchange(login_session, screen->number) != screen->number)
-            deaths = 0;
-        if (screen && deaths < most_deaths) {
-            if (!screen->is_x11)
-                return make_ref<process_msg_t>(nullptr, login_session, deaths, display_server_not_supported);
+    do {
+        const auto screen = screen_here();
+        if (!screen) {
+            if (patience.left() == 0)
+                return none(tramix_ipc_error);
+            continue;
+        }
+        if (!screen_ || screen_->number != screen->number)
+            deaths_ = 0;
+        screen_ = screen;
+        const auto access = interactive_access(process_.settings(), process_.processes(), screen);
+        if (!may_see(*screen) && access != interactive_access_t::allowed) {
+            if (access == interactive_access_t::refused)
+                return none(tramix_logon_disabled);
+            if (!admitted_ && !is_in_ && !waits_for_login_)
+                return none(tramix_rejected); // who was asked has gone
+            if (patience_for_login.left() == 0)
+                return none(result_timeout);
+            continue;
+        }
+        if (!screen->is_x11)
+            return none(display_server_not_supported);
+        if (deaths_ < most_deaths) {
             if (auto link = process_.open_backend(*screen, process_.patience_ms()))
-                return make_ref<process_msg_t>(std::move(link), login_session, deaths, tramix_ipc_error);
-            ++deaths;
+                return make_ref<process_msg_t>(std::move(link), result_success);
+            ++deaths_;
             unrest = unrest_ms;
         }
-        const bool is_over = screen ? deaths >= most_deaths && unrest.left() == 0 : patience.left() == 0;
-        if (is_over || !fiber::fiber_sleep(look_ms))
+        if (deaths_ >= most_deaths && unrest.left() == 0)
             break;
-    }
-    return make_ref<process_msg_t>(nullptr, login_session, deaths, tramix_ipc_error);
+    } while (fiber::fiber_sleep(look_ms));
+    return none(tramix_ipc_error);
 }
 
 void host_end_t::on_process(const process_msg_t& opened) {
     opener_ = nullptr;
-    if (!opened.link)
+    const auto now = screen_here();
+    const bool has_changed =
+        opened.link ? now && now->number != screen_->number : admitted_ && opened.why_none == tramix_rejected;
+    if (has_changed)
+        return open_backend();
+    if (!opened.link) {
+        stop_asking();
+        if (opened.why_none == tramix_rejected && login_ && login_->can_succeed())
+            return; // whoever passes by a login screen can't let him in
         return session_.end(opened.why_none);
-    login_session_ = opened.login_session;
-    deaths_ = opened.deaths;
-    if (visitor_.is_asked &&
-        interactive_access(process_.settings(), process_.processes(), active_login_session()) ==
-            interactive_access_t::refused) {
-        stop_asking(); // whoever passes by a login screen can't let him in
-        return login_->can_succeed() ? void() : session_.end(tramix_logon_disabled);
     }
+    if (proven_ && proven_->way == connection_trace_kind::user && !may_see(*screen_))
+        proven_.reset();
+    if (admitted_ && !may_see(*screen_))
+        ask_next_user();
+    if (session_.state() >= closing)
+        return;
     session_.start_local(opened.link);
-    if (session_.state() != running)
-        return introduce();
-    waits_for_viewer_ = true; // to clear the old picture
+    if (admitted_ && is_in_)
+        enter();
+    else
+        introduce();
+}
+
+// The viewer never keeps a desktop that isn't on the screen any more.
+void host_end_t::on_screen_changed() {
+    const auto now = screen_here();
+    if (!process_.is_system_wide() || !now || !session_.local() || now->number == screen_->number)
+        return;
+    log_write_l6(log_, "somebody else has come to the screen");
+    session_.drop_local(tramix_console_disconnected);
+    replace_backend();
+}
+
+void host_end_t::replace_backend() {
+    question_.cancel();
+    waits_for_viewer_ = false;
+    if (is_in_ && admitted_) {
+        session_.tell_notice(notice_kind_t::display_restarts);
+        session_.set_state(running); // find_backend() has limits
+    }
+    open_backend();
+}
+
+void host_end_t::ask_next_user() {
+    admitted_.reset();
+    consent_of_.reset();
+    const result_t refusal = begin_question();
+    if (!refusal.is_success())
+        return session_.end(refusal);
+    if (is_in_)
+        session_.tell_notice(notice_kind_t::display_restarts, {}, {}, peer::notice_t::waits_for_user);
+    session_.set_state(waiting, login_ms); // nothing passes from end to end
+}
+
+// The backend knows who comes. A viewer who has seen another one clears the old picture first.
+void host_end_t::enter() {
+    if (!is_in_)
+        return send_admission();
+    waits_for_viewer_ = true;
     session_.tell_notice(notice_kind_t::display_is_back);
     session_.set_state(running, process_.patience_ms());
 }
@@ -295,10 +403,10 @@ void host_end_t::introduce() {
     session_.send_route();
     if (!admitted_)
         return;
-    // What the user has granted comes first, or the viewer had more for a moment.
+    // What this user has granted comes first, or the viewer had more for a moment.
     const auto& granted = session_.granted();
-    if (granted &&
-        (session_.state() == running || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
+    if (granted && session_.granted_by() == screen_->user_id &&
+        (is_in_ || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
         local::permissions_t permissions;
         permissions.reason = local::permissions_t::reason_t::restored;
         permissions.profile = *granted;
@@ -321,9 +429,10 @@ void host_end_t::send_admission() {
 void host_end_t::on_backend_ready(const local::backend_ready_t& ready) {
     if (!admitted_)
         return;
-    if (session_.state() == running) // a new one
+    if (std::exchange(is_in_, true)) // a new one
         return session_.set_state(running);
-    session_.user.name = ready.name;
+    session_.user = {.name = ready.name, .picture = ready.picture};
+    tell_welcome(session_.user);
     if (admitted_->salt_and_seed.is_set()) {
         peer::remember_login_t remember;
         remember.salt_and_seed = admitted_->salt_and_seed;
@@ -337,15 +446,9 @@ void host_end_t::on_backend_ready(const local::backend_ready_t& ready) {
 
 void host_end_t::on_local_gone() {
     session_.forget_local();
-    question_.cancel();
-    waits_for_viewer_ = false;
     ++deaths_;
     log_write_l4(log_, "the backend has died");
-    if (session_.state() == running) {
-        session_.tell_notice(notice_kind_t::display_restarts);
-        session_.set_state(running); // find_backend() has limits
-    }
-    open_backend();
+    replace_backend();
 }
 
 void host_end_t::on_time_over() {
@@ -375,6 +478,8 @@ void host_end_t::kill_backend() {
 bool host_end_t::handle(const fiber::msg_t& message) {
     if (const auto* const opened = msg_cast<process_msg_t>(message))
         on_process(*opened);
+    else if (msg_cast<screen_msg_t>(message))
+        on_screen_changed();
     else if (msg_cast<fiber::timer_t::expired_msg_t>(message, question_))
         kill_backend(); // and another one asks
     else if (!msg_cast<callers_t::place_lost_msg_t>(message))
@@ -385,10 +490,11 @@ bool host_end_t::handle(const fiber::msg_t& message) {
 }
 
 void host_end_t::on_local_end(const local::end_t& end) {
-    if (session_.state() == waiting && !admitted_)
-        reject(end.result, source_t::local);
-    else
-        session_.end(end.result, source_t::local);
+    if (!visitor_.is_asked)
+        return session_.end(end.result, source_t::local);
+    callers_.dismissed(caller_); // or the user has closed his window, or logged out
+    trace(connection_trace_kind::rejected);
+    session_.end(tramix_rejected, source_t::local);
 }
 
 void host_end_t::on_second() {
@@ -422,11 +528,12 @@ bool host_end_t::on_notice(const local::notice_t& notice) {
 
 // Switching sides
 
-void host_end_t::take_over(const peer::request_t& request) {
+void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
     session_.set_state(waiting);
     welcome(request);
+    consent_of_ = user_id;
     profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
-    if (session_.granted()) // it was the host before
+    if (session_.granted() && session_.granted_by() == user_id) // he was the host before
         profile.profile = *session_.granted();
     else
         profile = profile_choice_default(process_.settings());
@@ -434,7 +541,7 @@ void host_end_t::take_over(const peer::request_t& request) {
 }
 
 void host_end_t::become_viewer() {
-    const auto screen = active_login_session();
+    const auto screen = screen_here();
     if (!can_switch_sides(peer::announced_version_record(process_.settings())) ||
         (screen && screen->is_login_screen)) // nobody is there to see anything
         return log_write_l5(log_, "the sides can't be switched");

@@ -1,5 +1,8 @@
 #include "session/host_features.h"
 
+#include <memory>
+#include <mutex>
+
 #include "desktop/login_manager.h"
 #include "desktop/screen_lock.h"
 #include "feature/shared_desktop.h"
@@ -46,21 +49,41 @@ private:
     bool has_begun_ = false;
 };
 
-// Nobody finds the desktop open when the viewer has gone.
+// Nobody finds the desktop open when the last viewer has gone, if one of them wanted that.
 class lock_t final : public session_feature_t {
 public:
-    explicit lock_t(bus_thread_t& bus) : session_feature_t({permission_id_t::lock_desk}), bus_(bus) {}
+    struct viewers_t { // of this desktop
+        std::mutex mutex;
+        uint32_t count = 0;
+        bool wants_lock = false; // one who has gone
+    };
+    lock_t(bus_thread_t& bus, std::shared_ptr<viewers_t> viewers)
+        : session_feature_t({permission_id_t::lock_desk}), bus_(bus), viewers_(std::move(viewers)) {}
 
     void set_active(bool on) override { is_wanted_ = on; }
     void on_stage(stage_t stage, result_t reason) override {
-        // The user goes on working at this screen, or it isn't his any more.
-        if (stage == stage_t::ended && is_wanted_ && reason != tramix_switched_sides &&
-            reason != tramix_console_disconnected)
+        if (stage == stage_t::running && !std::exchange(is_counted_, true)) {
+            const std::lock_guard guard(viewers_->mutex);
+            ++viewers_->count;
+        } else if (stage == stage_t::ended && std::exchange(is_counted_, false) && leaves(reason)) {
             lock_screen(bus_, [](bool) {});
+        }
     }
 
 private:
+    bool leaves(result_t reason) { // true: a locked screen
+        const std::lock_guard guard(viewers_->mutex);
+        --viewers_->count;
+        viewers_->wants_lock |= is_wanted_;
+        // The user goes on working at this screen, or it isn't his any more.
+        if (reason == tramix_switched_sides || reason == tramix_console_disconnected)
+            viewers_->wants_lock = false;
+        return viewers_->count == 0 && std::exchange(viewers_->wants_lock, false);
+    }
+
     bus_thread_t& bus_;
+    const std::shared_ptr<viewers_t> viewers_;
+    bool is_counted_ = false;
     bool is_wanted_ = false;
 };
 
@@ -77,8 +100,9 @@ feature_list_t basic_host_features() {
             const bool can = session.process().desktop->dark_screen.available();
             return can ? std::make_unique<privacy_t>(session) : nullptr;
         },
-        [](feature_session_t& session) -> made_t {
-            return has_login_manager() ? std::make_unique<lock_t>(session.process().desktop->bus) : nullptr;
+        [viewers = std::make_shared<lock_t::viewers_t>()](feature_session_t& session) -> made_t {
+            bus_thread_t& bus = session.process().desktop->bus;
+            return has_login_manager() ? std::make_unique<lock_t>(bus, viewers) : nullptr;
         },
     };
 }

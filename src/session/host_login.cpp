@@ -61,6 +61,7 @@ host_login_t::verdict_t host_login_t::judge(const peer::login_answer_t& answer) 
                 .way = way,
                 .profile = {.kind = profile_choice_t::kind_t::named, .name = profile->name},
                 .needs_code = two_factor_required(settings, factor),
+                .granted = *profile,
                 .salt_and_seed = salt_and_seed};
     };
     switch (proven->kind) {
@@ -74,7 +75,8 @@ host_login_t::verdict_t host_login_t::judge(const peer::login_answer_t& answer) 
         return {.is_right = true,
                 .way = connection_trace_kind::restored,
                 .profile = restart_token_->profile,
-                .needs_code = two_factor_required(settings, restart_way)};
+                .needs_code = two_factor_required(settings, restart_way),
+                .granted = restart_token_->profile.profile};
     }
     return {};
 }

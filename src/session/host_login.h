@@ -32,7 +32,8 @@ public:
         connection_trace_kind way = connection_trace_kind::rejected;
         profile_choice_t profile = {};
         bool needs_code = false;
-        blob_t salt_and_seed = {}; // of a remember_login_t, to send once he is in
+        permission_profile_t granted = permission_profile_t(); // by the password
+        blob_t salt_and_seed = {};                             // of a remember_login_t, to send once he is in
     };
     // The first answer to the last question; any other is wrong. Only the calling fiber waits.
     verdict_t judge(const peer::login_answer_t& answer);

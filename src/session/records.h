@@ -169,9 +169,10 @@ struct line_rate_t : packet_class_t<line_rate_t, 17, 0> {
 
 struct backend_ready_t : packet_class_t<backend_ready_t, 1, 0> {
     peer::version_record_t program; // what this computer can do at this moment
-    string_t name = "-";            // of the user here, for the case that the sides are switched
+    string_t name = "-";            // of the user here: the viewer learns whom he sees
+    blob_t picture;
 
-    void fields(record_io_t& io) override { io.record(program).string(name); }
+    void fields(record_io_t& io) override { io.record(program).string(name).blob(picture); }
 };
 
 // What the viewer may do. The service keeps the newest one: if the backend dies, the next goes on with it.

@@ -10,7 +10,8 @@
 namespace app {
 
 // With these, viewers come back after this computer has restarted, and go on with what they were granted.
-// A token is one viewer's, who is known by his fingerprint, and ends after 30 minutes or with its first use.
+// About those whom only a user had let in, the next one is asked: their choice is a plain one. A token is one
+// viewer's, who is known by his fingerprint, and ends after 30 minutes or with its first use.
 //
 // Changes are on the disk only after config_store_t::save(layer_id_t::service).
 struct restart_token_t {

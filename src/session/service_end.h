@@ -31,8 +31,7 @@ public:
 
 protected:
     // A process for this session, or why there is none. It comes from a fiber that goes on beside this one.
-    FIBER_MSG(process_msg_t, (ref_ptr<ipc_port_t>, link), (uint32_t, login_session), (uint32_t, deaths),
-              (result_t, why_none));
+    FIBER_MSG(process_msg_t, (ref_ptr<ipc_port_t>, link), (result_t, why_none));
 
     service_session_t& session_;
 };

@@ -12,6 +12,7 @@ namespace app {
 namespace {
 
 using step_t = peer::restart_step_t;
+using kind_t = profile_choice_t::kind_t;
 
 constexpr uint32_t report_ms = 60000; // of the restart
 
@@ -51,8 +52,8 @@ private:
 class host_restart_t final : public service_feature_t {
 public:
     explicit host_restart_t(service_line_t& line)
-        : service_feature_t(has_login_manager() ? std::vector{permission_id_t::restart}
-                                                : std::vector<permission_id_t>()),
+        : service_feature_t(can_restart_computer() ? std::vector{permission_id_t::restart}
+                                                   : std::vector<permission_id_t>()),
           line_(line) {}
     std::vector<service_route_t> routes() override { return {from_peer(this, &host_restart_t::on_request)}; }
 
@@ -68,6 +69,7 @@ private:
         return report != nullptr;
     }
     void finish() override;
+    profile_choice_t what_he_had() const;
 
     void tell(step_t step, const blob_t& token = {}) {
         peer::restart_t restart;
@@ -97,8 +99,8 @@ void host_restart_t::on_request(const peer::restart_t& request) {
 
     // From now on the token is good for something, and only if it outlives the restart.
     service_process_t& process = line_.process();
-    const profile_choice_t profile = {.kind = profile_choice_t::kind_t::whole,
-                                      .profile = line_.granted().value_or(permission_profile_t())};
+    const auto& admitted = line_.admitted();
+    const profile_choice_t profile = admitted ? what_he_had() : profile_choice_t{.kind = kind_t::plain};
     restart_token_store(process.settings(),
                         line_.remote().fingerprint,
                         {std::exchange(token_, {}), profile},
@@ -108,8 +110,20 @@ void host_restart_t::on_request(const peer::restart_t& request) {
     if (!is_saved)
         return on_report(false);
     is_restarting_ = true;
+    const bool is_by_password = admitted && admitted->has(permission_id_t::restart);
     process.restart_computer(
+        is_by_password ? std::nullopt : std::optional(line_.process_here()),
         [fiber = line_.fiber()](bool will_restart) { fiber->post(make_ref<report_msg_t>(will_restart)); });
+}
+
+// The user may have taken something back. What he has added ends with the session.
+profile_choice_t host_restart_t::what_he_had() const {
+    profile_choice_t had = {.kind = kind_t::whole, .profile = *line_.admitted()};
+    for (const permission_id_t permission : all_permissions) {
+        if (line_.granted() && !line_.granted()->has(permission))
+            had.profile.values[permission] = permission_value_t::off;
+    }
+    return had;
 }
 
 void host_restart_t::on_report(bool will_restart) {

@@ -389,11 +389,13 @@ void service_session_t::send_request() {
     set_state(connecting, welcome_ms);
 }
 
-void service_session_t::tell_notice(notice_kind_t kind, const string_t& name, const string_t& other) {
+void service_session_t::tell_notice(notice_kind_t kind, const string_t& name, const string_t& other,
+                                    uint32_t flags) {
     peer::notice_t notice;
     notice.kind = kind;
     notice.user = name;
     notice.password_or_domain = other;
+    notice.flags = flags;
     if (kind == notice_kind_t::choose_account && name.is_empty())
         notice.flags = peer::notice_t::is_console;
     tell_peer(notice);
@@ -442,6 +444,7 @@ uint32_t service_session_t::service_rights() const {
 void service_session_t::set_granted(const permission_profile_t& profile,
                                     const permission_map_t<peer::feature_state_t>& states) {
     granted_ = profile;
+    granted_by_ = process_here().user_id;
     if (std::exchange(permissions_, states) != states)
         tell_rights();
 }

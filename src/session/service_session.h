@@ -50,6 +50,8 @@ public:
         return permissions_[permission];
     }
     const std::optional<permission_profile_t>& granted() const override { return granted_; }
+    const std::optional<permission_profile_t>& admitted() const override { return admitted_; }
+    ipc_process_t process_here() const override { return local_ ? local_->process() : ipc_process_t(); }
     void end(result_t result) override { end(result, {}); }
 
     // For its end only.
@@ -79,13 +81,17 @@ public:
     void forget_local() { local_ = nullptr; } // it has gone by itself
     uint32_t line_rate() const { return static_cast<uint32_t>(peer_->window().throughput()); } // in KB/s
     void send_route();
-    void tell_notice(peer::notice_kind_t kind, const string_t& name = {}, const string_t& other = {});
+    void tell_notice(peer::notice_kind_t kind, const string_t& name = {}, const string_t& other = {},
+                     uint32_t flags = 0);
     void send_request(); // the viewer's first record
 
     void add_features(); // from now on this computer knows what it can do
     uint32_t service_rights() const;
-    void set_granted(const permission_profile_t& profile,
-                     const permission_map_t<peer::feature_state_t>& states);
+    void
+    set_granted(const permission_profile_t& profile,
+                const permission_map_t<peer::feature_state_t>& states); // by the user of the process here
+    uint32_t granted_by() const { return granted_by_; }
+    void set_admitted(const permission_profile_t& profile) { admitted_ = profile; }
     void set_permission(permission_id_t permission, peer::feature_state_t state);
     void become(std::unique_ptr<service_end_t> end); // the sides are switched
 
@@ -126,7 +132,8 @@ private:
     size_t own_routes_ = 0;            // the first ones, which both sides have
     std::bitset<256> service_records_; // the types of `peer` records that never pass from end to end
 
-    std::optional<permission_profile_t> granted_;
+    std::optional<permission_profile_t> granted_, admitted_;
+    uint32_t granted_by_ = UINT32_MAX; // the user
     permission_map_t<peer::feature_state_t> permissions_{peer::feature_state_t(0)};
 
     bool is_held_ = false; // nothing is read from the process here: too much waits for the line

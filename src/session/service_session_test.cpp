@@ -7,9 +7,10 @@
 #include "actor/test_run.h"
 #include "base/system/clocks.h"
 #include "relay/test_relay.h"
+#include "security/test_installation.h"
 #include "security/two_factor.h"
 #include "session/restart_tokens.h"
-#include "session/test_session.h"
+#include "session/test_calls.h"
 
 namespace app {
 namespace {
@@ -18,71 +19,6 @@ using fiber::run_in_fiber;
 using peer::notice_kind_t;
 using kind_t = peer::notice_kind_t;
 using step_t = peer::restart_step_t;
-
-void prove(test_process_t& frontend, const local::login_question_t& question, const char* password,
-           bool remember = false) {
-    local::login_answer_t answer;
-    answer.answer = peer::password_digests_t(password, question.salts).prove(question.context).to_blob();
-    answer.remember = remember;
-    frontend.send(answer);
-}
-
-// What the viewer's user does when he is asked.
-ref_ptr<local::login_question_t> type_password(test_process_t& frontend, const char* password,
-                                               bool remember = false) {
-    const auto question = frontend.receive<local::login_question_t>();
-    if (question)
-        prove(frontend, *question, password, remember);
-    return question;
-}
-
-void show_token(test_process_t& frontend, peer::login_kind_t kind, const blob_t& token) {
-    const auto question = frontend.receive<local::login_question_t>();
-    ASSERT_TRUE(question);
-    local::login_answer_t answer;
-    answer.answer = peer::prove_token(kind, token, question->context).to_blob();
-    frontend.send(answer);
-}
-
-void accept(test_process_t& backend, std::initializer_list<permission_id_t> granted = {}) {
-    local::permissions_t permissions;
-    permissions.reason = local::permissions_t::reason_t::accepted;
-    for (const permission_id_t id : granted) {
-        permissions.profile.values[id] = permission_value_t::on;
-        permissions.states[id].set_allowed(true);
-    }
-    backend.send(permissions);
-}
-
-// From the admission until both windows work.
-ref_ptr<local::admission_t> begin(test_process_t& frontend, test_process_t& backend) {
-    const auto admission = backend.receive<local::admission_t>();
-    local::backend_ready_t ready;
-    ready.program = peer::own_version_record();
-    backend.send(ready);
-    return frontend.receive<local::session_start_t>() ? admission : nullptr;
-}
-
-// Both ends of a session that the host's user has accepted.
-struct session_t {
-    session_t(test_service_t& alice, test_service_t& bob, std::initializer_list<permission_id_t> granted = {})
-        : frontend(alice.call(bob)), backend(bob.next_process()) {
-        accept(*backend, granted);
-        EXPECT_TRUE(begin(*frontend, *backend));
-    }
-    test_process_ptr_t frontend, backend;
-};
-
-void send_forward(test_process_t& from, std::string bytes, uint8_t channel = 5) {
-    local::session_forward_t forward;
-    forward.record = blob_t(bytes_of(bytes));
-    forward.channel = channel;
-    from.send(forward);
-}
-std::string receive_forward(test_process_t& at, uint32_t ms = enough_time) {
-    const auto forward = at.receive<local::session_forward_t>(ms);
-    return forward ? std::string(text_of(forward->record)) : "nothing";
-}
 
 TEST(service_session, begins_when_the_user_accepts) {
     run_in_fiber([] {
@@ -135,6 +71,29 @@ TEST(service_session, loses_nothing_that_follows_its_beginning) {
     });
 }
 
+// A stranger learns nothing of the user; who is in sees whom he sees.
+TEST(service_session, shows_the_user_to_whom_he_has_let_in) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        const auto stranger = frontend->receive<local::host_t>();
+        ASSERT_TRUE(stranger);
+        EXPECT_EQ(stranger->host.name, "-");
+        const auto backend = bob.next_process();
+        accept(*backend);
+        ASSERT_TRUE(backend->receive<local::admission_t>());
+        local::backend_ready_t ready;
+        ready.name = "Bob";
+        ready.picture = blob_t(bytes_of(std::string("PNG")));
+        backend->send(ready);
+        const auto known = frontend->receive<local::host_t>();
+        ASSERT_TRUE(known);
+        EXPECT_EQ(known->host.name, "Bob");
+        EXPECT_EQ(known->host.picture, ready.picture);
+        EXPECT_TRUE(frontend->receive<local::session_start_t>());
+    });
+}
+
 TEST(service_session, begins_with_a_password_and_then_without) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n"), carol;
@@ -161,6 +120,7 @@ TEST(service_session, begins_with_a_password_and_then_without) {
             frontend->send(local::end_t(tramix_user_close));
             EXPECT_EQ(backend->result(), "tramix_user_close");
         }
+        fiber::fiber_sleep(1000); // the wrong one still counts
         {
             const auto frontend = alice.call(bob);
             show_token(*frontend, peer::login_kind_t::remembered, kept);
@@ -213,7 +173,7 @@ TEST(service_session, is_refused_by_the_user) {
         const auto frontend = alice.call(bob);
         const auto backend = bob.next_process();
         EXPECT_TRUE(backend->receive<local::visitor_t>());
-        EXPECT_EQ(alice.call(bob)->result(), "tramix_incoming_limit_reached") << "one question at a time";
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_user_busy") << "one question at a time";
 
         backend->send(local::end_t(tramix_rejected));
         EXPECT_EQ(frontend->result(), "tramix_rejected");
@@ -256,7 +216,7 @@ TEST(service_session, kills_a_backend_that_hangs_at_the_end) {
     run_in_fiber([&] {
         test_service_t alice, bob;
         bob.backend_pid = hanging.pid();
-        const session_t session(alice, bob);
+        const accepted_session_t session(alice, bob);
         bob.patience = 500;
         session.frontend->send(local::end_t(tramix_user_close));
         EXPECT_TRUE(vorlix::comes_true([&] { return is_killed(hanging); }));
@@ -309,25 +269,30 @@ TEST(service_session, asks_for_a_code_where_there_is_a_key) {
         EXPECT_TRUE(guest->receive<local::login_question_t>());
         EXPECT_EQ(guest->receive<local::login_question_t>()->kind, local::login_question_t::kind_t::code);
         EXPECT_FALSE(asked->receive<local::admission_t>(1));
+        const string_t used =
+            std::exchange(answer.code, two_factor_codes(bob.settings(), wall_clock_us()).at(2));
         guest->send(answer);
         EXPECT_EQ(begin(*guest, *asked)->way, connection_trace_kind::user);
         ASSERT_TRUE(bob.settings().write(layer_id_t::system, "kl.security.interactive_access", "2"));
 
-        const auto other = ask();
-        answer.code = "12345";
-        other->send(answer);
-        EXPECT_EQ(other->result(), "tramix_two_factor_auth_failed");
+        for (const string_t& wrong : {used, string_t("12345")}) { // each is good once
+            const auto other = ask();
+            answer.code = wrong;
+            other->send(answer);
+            EXPECT_EQ(other->result(), "tramix_two_factor_auth_failed");
+            fiber::fiber_sleep(1000);
+        }
     });
 }
 
 TEST(service_session, tells_the_others_who_has_died) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        session_t first(alice, bob);
+        accepted_session_t first(alice, bob);
         first.frontend = nullptr;
         EXPECT_EQ(first.backend->result(), "tramix_ipc_error");
 
-        session_t second(alice, bob);
+        accepted_session_t second(alice, bob);
         alice.end_sessions();
         EXPECT_EQ(second.frontend->result(), "tramix_quit");
         EXPECT_EQ(second.backend->result(), "tramix_quit");
@@ -337,7 +302,7 @@ TEST(service_session, tells_the_others_who_has_died) {
 TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        session_t session(alice, bob, {permission_id_t::input});
+        accepted_session_t session(alice, bob, {permission_id_t::input});
         session.backend = nullptr;
         auto event = session.frontend->receive<local::notice_t>();
         ASSERT_TRUE(event);
@@ -385,18 +350,11 @@ TEST(service_session, begins_with_the_second_backend_but_with_no_third) {
     });
 }
 
-// Who sits at the screen, until the end of a test.
-class test_screen_t {
-public:
-    explicit test_screen_t(const login_session_t& session) { login_session_set(session); }
-    ~test_screen_t() { login_session_set(own_login_session()); }
-};
-
 TEST(service_session, moves_to_the_next_login_session) {
     run_in_fiber([] {
         const test_screen_t screen({.number = 5, .user_id = 1000});
         test_service_t alice, bob;
-        session_t session(alice, bob);
+        accepted_session_t session(alice, bob);
         for (uint32_t next = 6; next < 9; ++next) { // more often than a backend may die
             login_session_set({});
             session.backend = nullptr;
@@ -435,7 +393,7 @@ TEST(service_session, asks_nobody_on_a_login_screen) {
 TEST(service_session, switches_its_sides_and_back) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        session_t session(alice, bob, {permission_id_t::input});
+        accepted_session_t session(alice, bob, {permission_id_t::input});
 
         // Alice is seen now, with what her own rules grant.
         session.frontend->send(local::notice_t(kind_t::switch_sides));
@@ -471,7 +429,7 @@ TEST(service_session, switches_its_sides_and_back) {
 TEST(service_session, shows_no_screen_to_a_host_who_asks_for_it) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        session_t session(alice, bob);
+        accepted_session_t session(alice, bob);
         session.backend->send(local::notice_t(kind_t::switch_back));
         send_forward(*session.backend, "!picture");
         EXPECT_EQ(receive_forward(*session.frontend), "!picture");
@@ -481,10 +439,22 @@ TEST(service_session, shows_no_screen_to_a_host_who_asks_for_it) {
 
 TEST(service_session, comes_back_after_a_restart_of_the_computer) {
     run_in_fiber([] {
-        test_service_t alice, bob;
+        std::string granted;
+        for (const char* const right : {"input", "restart", "audio"})
+            granted += "kl.security.permission_profiles._unattended_access.permissions." +
+                       std::string(right) + "=1\n";
+        test_service_t alice, bob(granted);
         blob_t token;
         {
-            session_t session(alice, bob, {permission_id_t::input, permission_id_t::restart});
+            ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+            const struct {
+                test_process_ptr_t frontend, backend;
+            } session = {alice.call(bob), bob.next_process()};
+            type_password(*session.frontend, "secret");
+            ASSERT_TRUE(begin(*session.frontend, *session.backend));
+            accept(*session.backend, {permission_id_t::input, permission_id_t::restart});
+            send_forward(*session.backend, "!picture"); // after that
+            EXPECT_EQ(receive_forward(*session.frontend), "!picture");
             session.frontend->send(local::restart_t(step_t::restart)); // without a token: nothing
             session.frontend->send(local::restart_t(step_t::give_token));
             const auto kept = session.frontend->receive<local::keep_token_t>();
@@ -504,6 +474,8 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
             session.frontend->send(local::restart_t(step_t::restart));
             EXPECT_EQ(session.frontend->result(), "tramix_restarting");
             EXPECT_EQ(session.backend->result(), "tramix_restarting");
+            EXPECT_FALSE(bob.restarted_for) << "the password says so, and no user has to";
+            ASSERT_TRUE(access_password_clear(bob.settings()));
         }
         ASSERT_TRUE(bob.settings().write(layer_id_t::system, "kl.security.interactive_access", "2"));
         const auto frontend = alice.call(bob);
@@ -513,10 +485,11 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
         ASSERT_TRUE(admission);
         EXPECT_EQ(admission->way, connection_trace_kind::restored);
         EXPECT_TRUE(admission->profile.profile.has(permission_id_t::restart));
+        EXPECT_FALSE(admission->profile.profile.has(permission_id_t::audio)) << "it was taken back";
         EXPECT_EQ(alice.call(bob)->result(), "tramix_logon_disabled") << "good for one login";
 
         test_service_t carol;
-        session_t session(alice, carol);
+        accepted_session_t session(alice, carol);
         session.frontend->send(local::restart_t(step_t::give_token));
         const auto news = session.frontend->receive<local::restart_t>();
         ASSERT_TRUE(news);
@@ -558,7 +531,7 @@ TEST(service_session, knows_whom_the_relay_vouches_for) {
 TEST(service_session, holds_a_sender_back) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        session_t session(alice, bob);
+        accepted_session_t session(alice, bob);
         const auto is_line_full = [&] {
             const auto line = session.backend->receive<local::line_t>();
             return line && line->is_full;
@@ -631,6 +604,114 @@ TEST(callers, are_refused_before_anything_is_done_for_them) {
                                                                : result_t(vorlix_overload));
             }
         }
+    });
+}
+
+// However many strangers wait for the user at the same address: the owner gets in with her password.
+TEST(callers, keep_no_owner_out) {
+    run_in_fiber([] {
+        test_service_t stranger, alice, bob;
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        std::vector<test_process_ptr_t> waiting, backends;
+        for (ptrdiff_t i = 0; i < callers_t::most_places_of_caller; ++i) {
+            waiting.push_back(stranger.call(bob));
+            ASSERT_TRUE(waiting.back()->receive<local::login_question_t>());
+        }
+        for (int login = 0; login < 3; ++login) {
+            const auto frontend = alice.call(bob);
+            ASSERT_TRUE(type_password(*frontend, "secret"));
+            EXPECT_TRUE(vorlix::comes_true([&] { // others only ask about somebody
+                while (auto started = bob.next_process(1))
+                    backends.push_back(std::move(started));
+                const auto hers = std::ranges::find_if(backends, [](const auto& backend) {
+                    return backend->template receive<local::admission_t>(1) != nullptr;
+                });
+                if (hers != backends.end())
+                    (*hers)->send(local::backend_ready_t());
+                return hers != backends.end();
+            }));
+            EXPECT_TRUE(frontend->receive<local::session_start_t>());
+            waiting.push_back(stranger.call(bob)); // in her place
+            ASSERT_TRUE(waiting.back()->receive<local::login_question_t>());
+        }
+        backends.clear();
+        for (const auto& frontend : waiting)
+            frontend->send(local::end_t(tramix_user_close));
+        fiber::fiber_sleep(500);
+    });
+}
+
+// He has dismissed one, and wants his peace. That says nothing about another one at the same address, who
+// knows the password.
+TEST(callers, are_not_locked_out_by_a_dismissal) {
+    run_in_fiber([] {
+        test_service_t stranger, alice, bob;
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto dismissed = stranger.call(bob);
+        bob.next_process()->send(local::end_t(tramix_rejected));
+        EXPECT_EQ(dismissed->result(), "tramix_rejected");
+        const auto frontend = alice.call(bob);
+        const auto question = type_password(*frontend, "secret");
+        ASSERT_TRUE(question);
+        EXPECT_EQ(question->flags, 0u) << "nobody is asked about her";
+        const auto backend = bob.next_process();
+        ASSERT_TRUE(backend);
+        EXPECT_TRUE(begin(*frontend, *backend));
+    });
+}
+
+TEST(callers, find_a_place_among_a_hundred_who_wait) {
+    run_in_fiber([] {
+        callers_t callers;
+        const fiber::fiber_children_guard sessions;
+        const auto call = [&](uint32_t id) {
+            vorlix::remote_t remote;
+            remote.id = id;
+            const auto session = fiber::fiber_spawn([] { (void)fiber::fiber_receive(); });
+            const bool has_place = callers.take_place(callers_t::key_t(remote), session);
+            callers.wait_for_answer(*session);
+            return has_place;
+        };
+        for (uint32_t id = 1; id <= callers_t::most_places; ++id)
+            ASSERT_TRUE(call(id));
+        EXPECT_TRUE(call(7)) << "another computer at an address that has one already";
+        EXPECT_TRUE(call(500));
+    });
+}
+
+TEST(service_session, notes_each_guess) {
+    const test_installation_t installation;
+    run_in_fiber([&] {
+        test_service_t alice, bob("kl.security.interactive_access=2\nkl.features.trace.connection=true\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        {
+            const auto frontend = alice.call(bob);
+            type_password(*frontend, "sesame");
+            type_password(*frontend, "1234");
+            EXPECT_TRUE(frontend->receive<local::login_question_t>());
+        } // hangs up
+        EXPECT_TRUE(vorlix::comes_true([&] {
+            const std::string trace = installation.read("connection_trace.txt");
+            const size_t first = trace.find("REJECTED");
+            return first != trace.npos && trace.find("REJECTED", first + 1) != trace.npos;
+        }));
+    });
+}
+
+// He tries other passwords between the one that he knows.
+TEST(service_session, counts_wrong_passwords_beside_right_ones) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        {
+            const auto frontend = alice.call(bob);
+            type_password(*frontend, "sesame");
+            type_password(*frontend, "secret");
+            const auto backend = bob.next_process();
+            ASSERT_TRUE(backend);
+            EXPECT_TRUE(begin(*frontend, *backend));
+        }
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached");
     });
 }
 
@@ -771,12 +852,11 @@ TEST(service_session, asks_nobody_who_comes_to_the_login_screen_meanwhile) {
             auto backend = bob.next_process();
             EXPECT_TRUE(backend->receive<local::visitor_t>());
             login_session_set(login_session_t{.number = 6, .user_id = 100, .is_login_screen = true});
-            backend = nullptr;
-            backend = bob.next_process();
+            EXPECT_EQ(backend->result(), "tramix_console_disconnected");
             accept(*backend);
-            EXPECT_FALSE(backend->receive<local::visitor_t>());
+            EXPECT_FALSE(bob.next_process(300));
             if (!has_password) {
-                EXPECT_EQ(frontend->result(), "tramix_logon_disabled");
+                EXPECT_EQ(frontend->result(), "tramix_rejected");
                 continue;
             }
             type_password(*frontend, "secret");
@@ -796,7 +876,7 @@ TEST(service_session, forgets_the_token_when_the_restart_fails_later) {
         callable_t<void(bool)> report;
         bob.on_restart = [&](callable_t<void(bool)> call) { report = std::move(call); };
         {
-            session_t session(alice, bob, {permission_id_t::input, permission_id_t::restart});
+            accepted_session_t session(alice, bob, {permission_id_t::input, permission_id_t::restart});
             session.frontend->send(local::restart_t(step_t::give_token));
             EXPECT_TRUE(session.frontend->receive<local::keep_token_t>());
             session.frontend->send(local::restart_t(step_t::restart));

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -27,11 +29,9 @@ namespace app {
 class test_other_host_t final : private screen_output_t {
 public:
     explicit test_other_host_t(worker_pool_t& pool)
-        : pool_(pool), sender_(pool, *this, [this](const string_t& /*monitor*/, callable_t<void()> notify) {
-              return screen_.create_consumer(std::move(notify));
-          }) {
-        screen_.submit(noise_surface({640, 400}));
-    }
+        : pool_(pool), sender_(pool, *this, [this](const string_t& monitor, callable_t<void()> notify) {
+              return screens_.at(monitor)->create_consumer(std::move(notify));
+          }) {}
     ~test_other_host_t() override {
         sender_.set_enabled(false);
         pool_.call_wait([this] {
@@ -80,8 +80,15 @@ public:
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
         std::vector<monitor_t> shown; // all show the same
-        for (int i = 0; i < monitors; ++i)
-            shown.push_back({.name = string_format("%i", i), .rect = rect_t({640 * i, 0}, {640, 400})});
+        for (int i = 0; i < monitors; ++i) {
+            const string_t name = string_format("%i", i);
+            auto& screen = screens_[name];
+            if (!screen) {
+                screen = std::make_unique<frame_producer_t>(name);
+                screen->submit(noise_surface({640, 400}));
+            }
+            shown.push_back({.name = name, .rect = rect_t({640 * i, 0}, {640, 400})});
+        }
         sender_.set_layout(screen_layout_t(std::move(shown)));
         sender_.set_enabled(true);
     }
@@ -141,7 +148,7 @@ private:
     std::mutex mutex_; // guards what has been heard
     std::string heard_;
     size_t seen_ = 0;
-    frame_producer_t screen_{"screen"};
+    std::map<string_t, std::unique_ptr<frame_producer_t>> screens_; // by their monitors' names
     std::optional<line_t> line_;
     screen_sender_t sender_;
 };

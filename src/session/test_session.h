@@ -21,7 +21,8 @@ using vorlix::enough_time;
 // What stands in for a frontend or a backend: the process's end of a session's link, on a fiber of the test.
 class test_process_t {
 public:
-    explicit test_process_t(link_end_t end) : port_(make_ref<ipc_port_t>(std::move(end))) {
+    explicit test_process_t(link_end_t end, std::optional<login_session_t> its_screen = {})
+        : screen(std::move(its_screen)), port_(make_ref<ipc_port_t>(std::move(end))) {
         prot_registry_t& records = port_->records();
         records.set<local::host_t>();
         records.set<local::login_question_t>();
@@ -39,6 +40,8 @@ public:
         records.set<local::session_forward_t>();
         port_->start();
     }
+
+    const std::optional<login_session_t> screen; // at which it was started
 
     void send(const packet_t& record) { port_->send(record); }
     ipc_port_t& port() { return *port_; }
@@ -83,7 +86,10 @@ public:
     test_process_ptr_t call(const test_service_t& other) { return call(other.address()); }
     test_process_ptr_t call(const vorlix::endpoint_t& address) {
         auto [service, process] = make_link();
-        calls_.push_back(fiber::fiber_spawn([this, link = make_ref<ipc_port_t>(std::move(service)), address] {
+        const auto screen = active_login_session();
+        const auto link = make_ref<ipc_port_t>(std::move(service),
+                                               ipc_process_t{.user_id = screen ? screen->user_id : getuid()});
+        calls_.push_back(fiber::fiber_spawn([this, link, address] {
             ipc::session_request_t request;
             request.address = address;
             request.name = "Alice";
@@ -99,12 +105,13 @@ public:
             if (deadline.left() == 0 || !fiber::fiber_sleep(2))
                 return nullptr;
         }
-        link_end_t end = std::move(started_.front());
+        auto [end, screen] = std::move(started_.front());
         started_.pop_front();
-        return std::make_unique<test_process_t>(std::move(end));
+        return std::make_unique<test_process_t>(std::move(end), std::move(screen));
     }
 
     void end_sessions() {
+        started_.clear();
         for (const auto& fiber : calls_)
             fiber->quit();
         sessions_.reset();
@@ -117,15 +124,17 @@ public:
     dispatcher_t& disk() override { return node_.computer.disk; }
     dispatcher_t& workers() override { return pool_.workers(); }
     const service_feature_list_t& features() override { return feature_makers; }
-    ref_ptr<ipc_port_t> open_backend(const login_session_t& /*screen*/, fiber::deadline_t) override {
-        return dead_backends > 0 && dead_backends-- ? nullptr : open();
+    ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t) override {
+        return dead_backends > 0 && dead_backends-- ? nullptr : open(screen);
     }
-    ref_ptr<ipc_port_t> open_window(const login_session_t& /*screen*/, bool is_asked_for,
+    ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
                                     fiber::deadline_t) override {
         is_window_asked_for = is_asked_for;
-        return open();
+        return open(screen);
     }
-    void restart_computer(callable_t<void(bool)> report) override {
+    void restart_computer(const std::optional<ipc_process_t>& asking,
+                          callable_t<void(bool)> report) override {
+        restarted_for = asking ? std::optional(asking->user_id) : std::nullopt;
         if (on_restart)
             on_restart(std::move(report));
         else
@@ -139,21 +148,23 @@ public:
     int32_t backend_pid = 0;    // of those that are started
     uint32_t dead_backends = 0; // so many of the next ones die before they have said a word
     bool can_restart = true;
+    std::optional<uint32_t> restarted_for;               // on whose word
     bool is_window_asked_for = false;                    // the newest one
     callable_t<void(callable_t<void(bool)>)> on_restart; // in place of the answer
 
 private:
-    ref_ptr<ipc_port_t> open() {
+    ref_ptr<ipc_port_t> open(const login_session_t& screen) {
         auto [service, process] = make_link();
-        started_.push_back(std::move(process));
-        return make_ref<ipc_port_t>(std::move(service), ipc_process_t{.handle = {.pid = backend_pid}});
+        started_.emplace_back(std::move(process), screen);
+        return make_ref<ipc_port_t>(std::move(service),
+                                    ipc_process_t{.handle = {.pid = backend_pid}, .user_id = screen.user_id});
     }
 
     vorlix::test_node_t node_;
     service_socket_t socket_{node_.folder / "run", true};
     std::optional<ipc_service_t> processes_;
     worker_pool_t pool_{2};
-    std::deque<link_end_t> started_;
+    std::deque<std::pair<link_end_t, login_session_t>> started_;
     std::vector<ref_ptr<fiber::fiber_t>> calls_;
     std::optional<sessions_t> sessions_;
 };

@@ -31,7 +31,7 @@ std::vector<service_route_t> viewer_end_t::routes() {
     using source_t = service_route_t::source_t;
     constexpr source_t peer = source_t::peer, local = source_t::local;
     return {
-        make_route<peer::welcome_t>(peer, connecting, {this, &viewer_end_t::on_welcome}),
+        make_route<peer::welcome_t>(peer, connecting | waiting, {this, &viewer_end_t::on_welcome}),
         make_route<peer::login_question_t>(peer, waiting, {this, &viewer_end_t::on_login_question}),
         make_route<peer::code_question_t>(peer,
                                           waiting,
@@ -76,6 +76,8 @@ void viewer_end_t::on_welcome(const peer::welcome_t& welcome) {
         known.host.address = session_.remote().address.host_text();
     known.program = welcome.program;
     session_.tell_local(known);
+    if (session_.state() == waiting) // once more, now that he is in: with name and picture
+        return;
     if (was_host_) // this window has still to hear of it
         session_.send_route();
     session_.set_state(waiting); // the host knows for how long
@@ -170,11 +172,12 @@ void viewer_end_t::begin_switch() {
 void viewer_end_t::become_host(const peer::request_t& request) {
     if (!std::exchange(is_switching_, false))
         return log_write_l4(log_, "the host wants to be the viewer, and nobody has asked for that");
+    const uint32_t user = session_.process_here().user_id;
     session_.drop_local(tramix_switched_sides);
     auto host = std::make_unique<host_end_t>(session_, callers_t::key_t(session_.remote()));
     host_end_t& its = *host;
     session_.become(std::move(host));
-    its.take_over(request);
+    its.take_over(request, user);
 }
 
 void viewer_end_t::open_window(const login_session_t& screen, bool is_asked_for) {
@@ -182,11 +185,8 @@ void viewer_end_t::open_window(const login_session_t& screen, bool is_asked_for)
     session_.set_state(connecting);
     opener_ = fiber::fiber_spawn([this, screen, is_asked_for] {
         service_process_t& process = session_.process();
-        session_.fiber()->post(
-            make_ref<process_msg_t>(process.open_window(screen, is_asked_for, process.patience_ms()),
-                                    screen.number,
-                                    0,
-                                    tramix_ipc_error));
+        session_.fiber()->post(make_ref<process_msg_t>(
+            process.open_window(screen, is_asked_for, process.patience_ms()), tramix_ipc_error));
     });
 }
 

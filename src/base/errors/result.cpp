@@ -127,6 +127,7 @@ const char* name_of(tramix_code_t code) {
         NAME(tramix_incoming_limit_reached);
         NAME(tramix_could_not_remove_wallpaper);
         NAME(tramix_file_transfer_not_supported);
+        NAME(tramix_user_busy);
     }
     return nullptr;
 }

@@ -131,6 +131,7 @@ enum tramix_code_t : uint32_t {
     tramix_incoming_limit_reached,
     tramix_could_not_remove_wallpaper,
     tramix_file_transfer_not_supported,
+    tramix_user_busy, // he is being asked about somebody else
 };
 
 struct [[nodiscard]] result_t {

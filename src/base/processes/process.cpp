@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <linux/close_range.h>
+#include <pthread.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -58,6 +60,13 @@ void become(const char* path, char* const* arguments, char* const* environment, 
 
     if (is_new_session)
         setsid();
+    if (user) {
+        const int nowhere = open("/dev/null", O_RDWR);
+        for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+            if (dup2(nowhere, standard) < 0)
+                return;
+        }
+    }
     if (user && (setgroups(groups.size(), groups.data()) != 0 || setgid(user->group_id) != 0 ||
                  setuid(user->user_id) != 0))
         return;
@@ -99,6 +108,11 @@ string_t find_program(const string_t& name) {
             return path;
     }
     return {};
+}
+
+void take_own_file_mask() {
+    static const mode_t given = umask(0);
+    pthread_atfork(nullptr, nullptr, [] { umask(given); });
 }
 
 process_handle_t process_start(const program_t& program) {

@@ -32,7 +32,8 @@ exe_location_t exe_location();
 
 string_t find_program(const string_t& name); // its path, by PATH; "" where there is none
 
-// A program to start. It gets this process's standard descriptors and no other, and no signal settings.
+// A program to start. It gets this process's standard descriptors and no other, and no signal settings. As
+// another user it has none at all: they may lead to a file or a terminal that isn't that user's.
 struct program_t {
     string_array_t arguments = {};                  // the first is the program itself, a path or a name
     string_t file = {};                             // what to run, where the first only names it
@@ -44,5 +45,9 @@ struct program_t {
 // Returns when the program runs, with an empty handle where it doesn't. The caller waits for its end, or lets
 // a handler of SIGCHLD do so.
 process_handle_t process_start(const program_t& program);
+
+// This process makes its files with exactly the modes that it names. Whatever it starts, also through a
+// library, gets the mask that it was itself started with. Once, before there are threads.
+void take_own_file_mask();
 
 } // namespace base

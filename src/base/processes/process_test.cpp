@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -125,6 +126,19 @@ TEST(process, may_run_as_another_user) {
     program.user = nobody;
     EXPECT_EQ(output_of("id -u; id -g; id -G", program),
               "65534\n" + std::to_string(nobody->group_id) + "\n" + std::to_string(nobody->group_id) + "\n");
+    EXPECT_EQ(output_of("readlink /proc/$$/fd/0 /proc/$$/fd/1 /proc/$$/fd/2", program),
+              "/dev/null\n/dev/null\n/dev/null\n")
+        << "root's terminal";
+}
+
+TEST(process, keeps_its_file_mask_to_itself) {
+    const child_process_t child([] {
+        umask(027);
+        take_own_file_mask();
+        const bool is_right = output_of("umask") == "0027\n";
+        return is_right && umask(0) == 0 ? 0 : 1;
+    });
+    EXPECT_EQ(exit_status({child.pid()}), 0);
 }
 
 // The new process must not need a lock that some other thread held when it was made.

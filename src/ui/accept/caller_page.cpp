@@ -1,6 +1,7 @@
 #include "ui/accept/caller_page.h"
 
 #include "base/system/clocks.h"
+#include "base/text/utf8.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/texts.h"
 
@@ -61,6 +62,7 @@ void caller_page_t::begin(accept_session_t& session) {
     session_ = &session;
     reason_.reset();
     status_ = accept_status_t();
+    time_.set_text({}); // of the last session
     panels_.set_session(&session);
     update();
     shield_.raise(); // he comes unasked
@@ -91,6 +93,24 @@ void caller_page_t::end(result_t reason) {
     panels_.set_session(nullptr);
     status_.state = state_t::closed;
     update();
+}
+
+string_t caller_page_t::tab_title(uint32_t most_characters) const {
+    const string_t name =
+        status_.viewer.name.is_empty() || status_.viewer.name == "-" ? title() : status_.viewer.name;
+    std::string shown;
+    for (utf8_iterator_t next(name); next.valid() && next.current() >= ' '; next.next()) { // one line
+        if (most_characters-- == 0) {
+            shown += "\u2026";
+            break;
+        }
+        utf8_append(shown, next.current());
+    }
+    return shown;
+}
+
+void caller_page_t::come_forward() {
+    shield_.raise(); // "Accept" stands where it has just been pressed
 }
 
 void caller_page_t::wait_for_quiet() {
@@ -173,6 +193,8 @@ void caller_page_t::show_state() {
 string_t caller_page_t::end_text() const {
     if (!reason_ || *reason_ == result_success)
         return {};
+    if (*reason_ == tramix_console_disconnected)
+        return tr("kl.accept.other_user");
     if (*reason_ == tramix_auth_failed || *reason_ == tramix_two_factor_auth_failed ||
         *reason_ == tramix_retry_limit_reached)
         return tr("kl.accept.wrong_login"); // the other texts are for the caller
@@ -231,6 +253,7 @@ void caller_page_t::accept() {
     if (!session_)
         return;
     session_->accept();
+    update();
     owner_.accepted();
 }
 

@@ -30,7 +30,9 @@ public:
 
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
-    string_t title() const;                                   // who it is, for the tab
+    string_t title() const;                                   // who it is, as far as the line tells
+    string_t tab_title(uint32_t most_characters) const;       // his name
+    void come_forward();                                      // in the place of another page
     bool is_shielded() const { return shield_.is_up(); }      // something has just happened to him
 
 private:

@@ -65,7 +65,6 @@ void callers_window_t::add_session(accept_session_t& session) {
     caller_page_t* page = old == pages_.end() ? nullptr : old->get();
     if (page) {
         page->begin(session);
-        tabs_.set_title(*page, page->title());
     } else {
         const auto is_old = [](const auto& other) { return !other->session(); };
         if (std::ranges::count_if(pages_, is_old) >= most_old_pages)
@@ -74,13 +73,14 @@ void callers_window_t::add_session(accept_session_t& session) {
             session,
             backend_.settings,
             caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},
-                                   .accepted = {this, &callers_window_t::minimize}}));
+                                   .accepted = {this, &callers_window_t::on_accepted}}));
         page = pages_.back().get();
         tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] {
                               if (!has_news())
                                   close_page(*page);
                           }});
     }
+    show_titles();
     tabs_.select(*page);
     content_.close_dialog(); // it would hide him, and its question was about the others
     window_.show_aside();
@@ -92,7 +92,7 @@ void callers_window_t::update_session(accept_session_t& session) {
     if (!page)
         return;
     page->update();
-    tabs_.set_title(*page, page->title());
+    show_titles();
 }
 
 void callers_window_t::remove_session(accept_session_t& session, result_t reason) {
@@ -100,6 +100,7 @@ void callers_window_t::remove_session(accept_session_t& session, result_t reason
     if (!page)
         return;
     page->end(reason);
+    show_titles();
     if (reason == tramix_switched_sides) // he is seen now: that goes on in a window of its own
         return close_page(*page);
     window_.ask_for_attention(); // it is an icon since he was let in
@@ -112,6 +113,7 @@ void callers_window_t::close_page(const caller_page_t& page) {
     const std::unique_ptr<caller_page_t> closed = std::move(*found); // until its session has heard of it
     pages_.erase(found);
     tabs_.close(*closed);
+    show_titles();
     if (closed->session())
         closed->session()->end(closed->status().state == state_t::asking ? tramix_rejected
                                                                          : tramix_user_close);
@@ -144,6 +146,26 @@ void callers_window_t::end_all() {
     content_.close_dialog();
     window_.hide();
     backend_.end_sessions();
+}
+
+// The user turns to his own work again, unless somebody else still waits for him.
+void callers_window_t::on_accepted() {
+    const auto waiting = std::ranges::find_if(
+        pages_, [](const auto& page) { return page->session() && page->status().state == state_t::asking; });
+    if (waiting == pages_.end())
+        return minimize();
+    tabs_.select(**waiting);
+    (*waiting)->come_forward();
+}
+
+// Ten callers still fit on the screen, and one sees who has gone.
+void callers_window_t::show_titles() {
+    constexpr uint32_t most_characters = 40; // in all tabs
+    for (const auto& page : pages_) {
+        const bool has_gone = page->status().state == state_t::closed;
+        tabs_.set_title(*page, page->tab_title(most_characters / static_cast<uint32_t>(pages_.size())));
+        tabs_.set_drawing(*page, has_gone ? drawing_t{"offline", 14, alert_red} : drawing_t());
+    }
 }
 
 void callers_window_t::minimize() {

@@ -46,6 +46,8 @@ private:
     void ask_close();
     void end_all();
     void minimize();
+    void on_accepted();
+    void show_titles();
 
     const backend_t backend_;
     const window_protection_t protection_;

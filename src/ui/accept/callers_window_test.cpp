@@ -90,6 +90,41 @@ TEST_F(callers_window, is_there_for_the_next_one) {
 }
 
 // Each time, a page stays to tell of it.
+// Who has been let in makes it an icon, but not while somebody else waits there; and the same click doesn't
+// let him in, too.
+TEST_F(callers_window, stays_for_who_still_waits) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = host.connect(), next = host.connect();
+        first->ask();
+        desktop.wait_for("Accept");
+        next->ask();
+        EXPECT_TRUE(eventually([&] { return host.sessions() == 2; }));
+        sleep(1);
+        const point_t accept = desktop.wait_for("Accept").place.center();
+        for (int click = 0; click < 4; ++click)
+            desktop.click(accept);
+        EXPECT_TRUE(eventually([&] { return acceptance(*first) || acceptance(*next); }));
+        sleep(1);
+        EXPECT_NE(acceptance(*first) != nullptr, acceptance(*next) != nullptr);
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*first) && acceptance(*next); }));
+    });
+}
+
+TEST_F(callers_window, fits_on_the_screen_with_ten_callers) {
+    use_windows([&](test_desktop_t& desktop) {
+        std::vector<std::unique_ptr<test_visitor_t>> callers;
+        for (int caller = 0; caller < 10; ++caller) {
+            callers.push_back(host.connect());
+            callers.back()->ask();
+        }
+        EXPECT_TRUE(eventually([&] { return host.sessions() == 10; }));
+        desktop.wait_for("Accept");
+        sleep(1);
+        EXPECT_LT(desktop.wait_for_window("Kelvane").width(), 1000);
+    });
+}
+
 TEST_F(callers_window, has_room_for_who_calls_again_and_again) {
     use_windows([&](test_desktop_t& desktop) {
         int width = 0;
@@ -97,7 +132,7 @@ TEST_F(callers_window, has_room_for_who_calls_again_and_again) {
             auto viewer = host.connect();
             viewer->ask();
             desktop.wait_for("Accept");
-            if (call == 0)
+            if (call == 3) // as many tabs as stay
                 width = desktop.wait_for_window("Kelvane").width();
             viewer = nullptr;
             desktop.wait_for("Close");
@@ -149,7 +184,16 @@ TEST_F(callers_window, is_out_of_reach_for_viewers) {
         }
         EXPECT_TRUE(viewer->wait_for<peer::input_trouble_t>());
         EXPECT_FALSE(acceptance(*next));
-        desktop.click("Accept");
+
+        // Nor does he have the user do it, who only wanted to press a button where his own pointer was.
+        sleep(1); // the shield is down
+        desktop.hold();
+        desktop.release();
+        sleep(1);
+        EXPECT_FALSE(acceptance(*next));
+        desktop.move(accept + point_t{3, 3});
+        desktop.hold();
+        desktop.release();
         EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
     });
 }

@@ -5,7 +5,8 @@
 namespace app {
 
 // The user decides in this process's windows what the viewers may do. While it exists, none of them clicks or
-// types there: not in menus and popups either.
+// types there: not in menus and popups either. Nor does the user himself press what a viewer has just moved
+// his pointer to.
 class window_protection_t {
 public:
     explicit window_protection_t(input_injector_t& injector);

@@ -37,6 +37,7 @@ constexpr end_reason_t reasons[] = {
     {tramix_vpn_already_in_use, "err_vpn_already_in_use", "warning"},
     {tramix_two_factor_auth_failed, "two_factor_auth_failed", "warning", true},
     {tramix_incoming_limit_reached, "incoming_limit_reached", "warning"},
+    {tramix_user_busy, "user_busy", "hourglass", true},
 };
 constexpr end_reason_t any_other{{}, nullptr, "monitor_unplugged"};
 constexpr end_reason_t no_service{tramix_ipc_error, "no_service", "monitor_unplugged", true};

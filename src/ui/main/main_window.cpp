@@ -121,6 +121,7 @@ void main_window_t::call(session_t::call_t call, bool ends_with_session) {
 }
 
 void main_window_t::show_session(link_end_t link) {
+    ends_with_session_ = true; // nobody has asked for the window itself
     session_.reset();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(link)));
 }

@@ -21,6 +21,11 @@ public:
         on_click(std::move(clicked));
     }
     void set_title(const string_t& title) { label_.set_text(title); }
+    void set_drawing(const drawing_t& drawing) {
+        if (drawing)
+            image_.set(drawing);
+        image_.set_visible(static_cast<bool>(drawing));
+    }
     void set_selected(bool on) {
         if (std::exchange(is_selected_, on) != on)
             tell_spoken_state(gtk(), on);
@@ -135,6 +140,10 @@ void tab_view_t::on_logo(callable_t<void()> clicked, const string_t& tooltip) {
 
 void tab_view_t::set_title(const widget_t& page, const string_t& title) {
     find(page).tab->set_title(title);
+}
+
+void tab_view_t::set_drawing(const widget_t& page, const drawing_t& drawing) {
+    find(page).tab->set_drawing(drawing);
 }
 
 void tab_view_t::show_header(bool on) {
