@@ -1,11 +1,13 @@
 #include "app/features.h"
 
+#include "channels/chat.h"
 #include "roster/call_notes.h"
 #include "roster/desktop_pictures.h"
 #include "roster/session_comments.h"
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
+#include "ui/toolkit/texts.h"
 
 namespace app {
 
@@ -17,6 +19,10 @@ List with(List list, List more) {
     return list;
 }
 
+std::unique_ptr<session_feature_t> chat(feature_session_t& session) {
+    return std::make_unique<chat_t>(session, translations());
+}
+
 } // namespace
 
 feature_list_t viewer_features(const feature_session_t::process_t& process) {
@@ -24,11 +30,12 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
     const auto notes = [contacts](feature_session_t& session) {
         return std::make_unique<call_notes_t>(session, contacts);
     };
-    return with(basic_viewer_features(), {notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
+    return with(basic_viewer_features(),
+                {chat, notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
 }
 
 feature_list_t host_features(const feature_session_t::process_t& /*process*/) {
-    return with(basic_host_features(), {feature<desktop_picture_source_t>()});
+    return with(basic_host_features(), {chat, feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {

@@ -99,6 +99,7 @@ public:
         record.state.set_enabled(on);
         send(record);
     }
+    void say(const peer::record_t& record) { send(record); }
     void tell(const packet_t& record) { line_->service.send(record); }
     void tell(peer::notice_kind_t kind, uint32_t flags = 0) {
         local::notice_t notice(kind);

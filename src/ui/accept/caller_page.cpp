@@ -34,7 +34,10 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
                     {.drawing = {"swap_sides"}}),
       accept_(tr("kl.accept.btn.accept"), {this, &caller_page_t::accept}, big(accept_green)),
       dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, big(alert_red)),
-      panels_(settings) {
+      panels_(settings, [this](bool comes_to_top) {
+          has_news_ = !is_seen_;
+          owner_.told(comes_to_top);
+      }) {
     content_.set_size({column_width, -1});
     content_.add(gap({-1, 8}),
                  centered(picture_),
@@ -48,7 +51,8 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
                  gap({-1, 8}),
                  switch_sides_,
                  row({.spacing = 8, .same_sizes = true}, grow(accept_), grow(dismiss_)));
-    add(grow(row({}, grow(shield_), panels_)),
+    add(grow(row(
+            {}, grow(shield_), column({.size = {1, -1}, .panel = {.background = line_grey}}), grow(panels_))),
         rule(),
         row({.spacing = 5, .border = 5, .panel = {.background = white}},
             state_drawing_,
@@ -98,7 +102,7 @@ void caller_page_t::end(result_t reason) {
 string_t caller_page_t::tab_title(uint32_t most_characters) const {
     const string_t name =
         status_.viewer.name.is_empty() || status_.viewer.name == "-" ? title() : status_.viewer.name;
-    std::string shown;
+    std::string shown = has_news_ ? "\u25cf " : "";
     for (utf8_iterator_t next(name); next.valid() && next.current() >= ' '; next.next()) { // one line
         if (most_characters-- == 0) {
             shown += "\u2026";
@@ -205,6 +209,8 @@ string_t caller_page_t::end_text() const {
 
 void caller_page_t::set_seen(bool on) {
     is_seen_ = on;
+    has_news_ = has_news_ && !on;
+    panels_.set_seen(on);
     run_clock();
 }
 

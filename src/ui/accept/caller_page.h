@@ -20,13 +20,14 @@ public:
     struct owner_t {
         callable_t<void(const caller_page_t&)> close; // deletes the page
         callable_t<void()> accepted;                  // the user turns to his own work again
+        callable_t<void(bool comes_to_top)> told;     // the caller, or what he does, wants the user's eyes
     };
     caller_page_t(accept_session_t& session, config_store_t& settings, owner_t owner);
 
     void begin(accept_session_t& session); // also when he calls again
     void update();
     void end(result_t reason); // the session goes when this returns
-    void set_seen(bool on);    // its clock stands still while the window is an icon
+    void set_seen(bool on);    // else its clock stands still, and its tab is marked when there are news
 
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
@@ -53,7 +54,8 @@ private:
     const owner_t owner_;
     accept_session_t* session_ = nullptr;
     accept_status_t status_;
-    bool is_seen_ = true;
+    bool is_seen_ = false;
+    bool has_news_ = false;          // that came while he didn't look
     std::optional<result_t> reason_; // of its end, unless the user has ended it himself
     string_array_t profiles_;        // as the choice lists them
 

@@ -43,9 +43,10 @@ callers_window_t::callers_window_t(backend_t backend)
       window_({.title = backend_.settings.read("kl.ui.window_title").value_or(config_value_t()).text}, all_) {
     title_.set_visible(backend_.has_own_title);
     window_.on_close({this, &callers_window_t::ask_close});
+    tabs_.on_select({this, &callers_window_t::show_seen});
     window_.on_seen([this](bool is_seen) {
-        for (const auto& page : pages_)
-            page->set_seen(is_seen);
+        is_seen_ = is_seen;
+        show_seen();
     });
 }
 
@@ -73,7 +74,8 @@ void callers_window_t::add_session(accept_session_t& session) {
             session,
             backend_.settings,
             caller_page_t::owner_t{.close = {this, &callers_window_t::close_page},
-                                   .accepted = {this, &callers_window_t::on_accepted}}));
+                                   .accepted = {this, &callers_window_t::on_accepted},
+                                   .told = {this, &callers_window_t::call_user}}));
         page = pages_.back().get();
         tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] {
                               if (!has_news())
@@ -166,6 +168,21 @@ void callers_window_t::show_titles() {
         tabs_.set_title(*page, page->tab_title(most_characters / static_cast<uint32_t>(pages_.size())));
         tabs_.set_drawing(*page, has_gone ? drawing_t{"offline", 14, alert_red} : drawing_t());
     }
+}
+
+// Without a window manager there is no icon that could.
+void callers_window_t::call_user(bool comes_to_top) {
+    if (comes_to_top || backend_.has_own_title)
+        window_.show_aside();
+    if (!window_.has_focus())
+        window_.ask_for_attention();
+    show_seen();
+}
+
+void callers_window_t::show_seen() {
+    for (const auto& page : pages_)
+        page->set_seen(is_seen_ && tabs_.selected() == page.get());
+    show_titles(); // a mark goes with that
 }
 
 void callers_window_t::minimize() {

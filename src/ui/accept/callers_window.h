@@ -33,6 +33,7 @@ public:
         bool has_own_title = is_system_user(); // where no window manager runs
     };
     explicit callers_window_t(backend_t backend);
+    ~callers_window_t() override { tabs_.on_select({}); } // while the pages go
 
     void add_session(accept_session_t& session) override;
     void update_session(accept_session_t& session) override;
@@ -48,9 +49,12 @@ private:
     void minimize();
     void on_accepted();
     void show_titles();
+    void call_user(bool comes_to_top);
+    void show_seen();
 
     const backend_t backend_;
     const window_protection_t protection_;
+    bool is_seen_ = false; // else it is an icon
     tab_view_t tabs_;
     dialog_area_t content_{tabs_};
     title_strip_t title_;

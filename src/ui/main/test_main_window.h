@@ -62,6 +62,7 @@ protected:
     }
 
     config_store_t settings;
+    feature_list_t features = basic_viewer_features(); // of the next session
 
 private:
     session_t::surroundings_t surroundings() override {
@@ -69,7 +70,7 @@ private:
                 .ui = test_windows().thread,
                 .x11 = x11_,
                 .settings = settings,
-                .features = features_,
+                .features = features,
                 .open_link = [this](const auto& then) { host_->open(then); },
                 .owner = [] { return local::person_t(); }};
     }
@@ -79,7 +80,6 @@ private:
     bool is_service_missing() const override { return !has_service_; }
     void end() override {}
 
-    const feature_list_t features_ = basic_viewer_features();
     lasting_sender_t service_;
     ref_ptr<ipc::network_state_t> network_;
     bool has_service_ = true;

@@ -1,5 +1,6 @@
 #include "ui/session/parts.h"
 
+#include "ui/chat/chat_parts.h"
 #include "ui/session/comment_box.h"
 #include "ui/session/session_menus.h"
 #include "ui/session/session_status.h"
@@ -11,7 +12,7 @@ namespace {
 constexpr session_parts_t::piece_t status[] = {refusal_text, privacy_icon, line_icon};
 
 constexpr session_parts_t::piece_t tools[] = {
-    actions_button, keyboard_button, display_button, permissions_button};
+    chat_button, actions_button, keyboard_button, display_button, permissions_button};
 
 constexpr session_parts_t::items_t actions[] = {
     elevation_item, switch_sides_item, ctrl_alt_del_item, screenshot_item, restart_item};

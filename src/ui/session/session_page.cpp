@@ -48,19 +48,24 @@ void session_page_t::build() {
     area_.on_button({this, &session_page_t::on_button});
     area_.on_wheel({this, &session_page_t::on_wheel});
     area_.on_key({this, &session_page_t::on_key});
-    area_.on_leave({&grab_, &keyboard_grab_t::release});
+    area_.on_leave([this] {
+        is_pointer_below_ = false;
+        grab_.release();
+    });
     area_.on_focus({this, &session_page_t::on_focus});
     content().add(grow(area_));
 
     const auto add_pieces = [this](row_t& to, std::span<const session_parts_t::piece_t> parts) {
+        pieces_t pieces;
         for (const session_parts_t::piece_t part : parts) {
             if (auto made = part(*this)) {
                 to.add(*made);
-                pieces_.push_back(std::move(made));
+                pieces.push_back(std::move(made));
             }
         }
+        return pieces;
     };
-    add_pieces(status_, session_parts.status);
+    status_pieces_ = add_pieces(status_, session_parts.status);
     frame().status().add(status_);
 
     for (const session_parts_t::panel_t part : session_parts.panels) {
@@ -69,8 +74,9 @@ void session_page_t::build() {
     }
     monitors_.set_visible(false); // until there are several
     panel_tabs_.set_visible(!panels_.empty());
-    tools_.add(monitors_, panel_tabs_);
-    add_pieces(tools_, session_parts.tools);
+    views_.add(monitors_, panel_tabs_);
+    tools_.add(views_);
+    tool_pieces_ = add_pieces(tools_, session_parts.tools);
     frame().tools().add(tools_);
     port_.open();
     update_status();
@@ -179,9 +185,14 @@ void session_page_t::update_status() {
     const string_t name = notes ? notes->name() : string_t();
     frame().set_title(name.is_empty() ? shown.display_name() : name);
 
-    tools_.set_visible(shown.is_live()); // before and after, they could do nothing
-    for (const auto& piece : pieces_)
+    const bool is_live = shown.is_live(); // before and after, most tools could do nothing
+    views_.set_visible(is_live);
+    for (const auto& piece : status_pieces_)
         piece->refresh();
+    for (const auto& piece : tool_pieces_) {
+        piece->set_visible(is_live || piece->stays());
+        piece->refresh();
+    }
     for (const auto& panel : panels_)
         panel->refresh();
 
@@ -209,12 +220,27 @@ void session_page_t::on_motion(point_t to) {
 }
 
 void session_page_t::move_header(point_t pointer) {
+    is_pointer_below_ = pointer.y >= below_header;
     if (!frame().is_full_screen())
         return;
     if (!is_header_shown_ && pointer.y <= edge)
         show_header(true);
-    else if (is_header_shown_ && !is_menu_open_ && pointer.y >= below_header)
+    else
+        hide_header();
+}
+
+void session_page_t::hide_header() {
+    if (frame().is_full_screen() && is_header_shown_ && is_pointer_below_ && !is_menu_open_ &&
+        !is_header_held_)
         show_header(false);
+}
+
+void session_page_t::hold_header(bool on) {
+    is_header_held_ = on;
+    if (!on)
+        hide_header();
+    else if (!is_header_shown_)
+        show_header(true);
 }
 
 void session_page_t::show_header(bool on) {

@@ -52,6 +52,7 @@ private:
     bool has_dialog() override { return dialogs().has_dialog(); }
     void select_panel(const session_panel_t& panel) override;
     void on_menu(bool is_open) override;
+    void hold_header(bool on) override;
     void toggle_full_screen() override { set_fullscreen(!frame().is_full_screen()); }
     void adapt_resolution(bool on) override;
     void take_screenshot() override;
@@ -70,6 +71,7 @@ private:
     void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
     void pan(point_t to);
     void move_header(point_t pointer);
+    void hide_header(); // unless something keeps it
 
     // And in the header
     void build();
@@ -90,17 +92,22 @@ private:
     uint8_t wanted_ = 0;          // that the user has chosen: it has no picture yet while another one is seen
     bool is_choice_open_ = false; // the other computer may still send the one from before
     bool is_header_shown_ = true;
+    bool is_header_held_ = false;
+    bool is_pointer_below_ = false; // the header, for certain
     bool is_menu_open_ = false;
     bool has_focus_ = false;
     bool has_window_focus_ = false;
     bool gets_keyboard_back_ = false; // a dialog has taken it
 
     // What subjects have added
-    std::vector<std::unique_ptr<session_piece_t>> pieces_;
+    using pieces_t = std::vector<std::unique_ptr<session_piece_t>>;
+    pieces_t status_pieces_;
+    pieces_t tool_pieces_;
     std::vector<std::unique_ptr<session_panel_t>> panels_;
     const session_panel_t* shown_panel_ = nullptr; // in place of the screen
 
     row_t status_{{.spacing = 5}};
+    row_t views_{{.spacing = 10}}; // the tabs of monitors and panels
     row_t monitors_{{.spacing = 2}};
     std::vector<std::unique_ptr<monitor_tab_t>> tabs_;
     row_t panel_tabs_{{.spacing = 2}};

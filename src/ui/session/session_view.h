@@ -21,6 +21,7 @@ public:
     virtual bool has_dialog() = 0;                                  // which a menu doesn't replace
     virtual void select_panel(const session_panel_t& panel) = 0;
     virtual void on_menu(bool is_open) = 0; // over the screen, which has no use for the keyboard meanwhile
+    virtual void hold_header(bool on) = 0;  // also in full screen, while something there calls for him
 
     // The screen
     virtual void toggle_full_screen() = 0;
@@ -32,11 +33,12 @@ protected:
     ~session_view_t() = default;
 };
 
-// A part in the header: a button, or a picture in the address field.
+// A part in the header: a button, or a picture in the address field. Buttons show while the user is in.
 class session_piece_t : public row_t {
 public:
     using row_t::row_t;
-    virtual void refresh() {} // what the session or its features tell has changed
+    virtual void refresh() {}                    // what the session or its features tell has changed
+    virtual bool stays() const { return false; } // a button that also shows before and after
 };
 
 // A page of its own in place of the screen. Its tab stands behind those of the monitors.

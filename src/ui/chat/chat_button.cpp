@@ -1,0 +1,113 @@
+#include <gtk/gtk.h>
+
+#include <algorithm>
+
+#include "base/system/clocks.h"
+#include "ui/chat/chat_panel.h"
+#include "ui/chat/chat_parts.h"
+#include "ui/toolkit/popup.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr extent_t popup_size = {300, 400};
+constexpr uint32_t blink_ms = 800;
+constexpr int most_blinks = 5; // the last one leaves the mark
+
+// A click that has just closed the popup, by taking its focus, doesn't open it again.
+constexpr uint64_t same_click_ms = 400;
+
+class chat_button_t final : public session_piece_t {
+public:
+    explicit chat_button_t(session_view_t& view)
+        : view_(view), button_({.drawing = {"speech_bubble", 20}, .badge = {"circle_filled", 10, alert_red}},
+                               {this, &chat_button_t::toggle}),
+          panel_({this, &chat_button_t::on_heard}), popup_(panel_) {
+        button_.set_tooltip(tr("kl.chat.tooltip"));
+        panel_.set_size(popup_size);
+        popup_.on_seen({this, &chat_button_t::on_popup});
+        add(button_);
+        panel_.set_chat(view.session().find<chat_t>());
+    }
+
+    void refresh() override {
+        const chat_t* const chat = view_.session().find<chat_t>();
+        set_visible(chat && chat->is_there());
+        panel_.refresh();
+    }
+    bool stays() const override { return true; } // somebody may have been writing
+
+private:
+    void toggle() {
+        if (popup_.is_visible())
+            return popup_.hide();
+        if (monotonic_ms() - closed_ms_ < same_click_ms)
+            return;
+        end_blinking();
+        button_.show_badge(false);
+        show_under_button();
+        panel_.grab_focus();
+    }
+
+    void show_under_button() {
+        const rect_t button = button_.place();
+        GdkScreen* const screen = gtk_widget_get_screen(gtk());
+        GdkRectangle monitor;
+        gdk_screen_get_monitor_geometry(
+            screen, gdk_screen_get_monitor_at_point(screen, button.left, button.bottom), &monitor);
+        GtkRequisition size;
+        gtk_widget_size_request(popup_.gtk(), &size);
+        popup_.show_at(
+            {std::max(monitor.x, std::min(button.left, monitor.x + monitor.width - size.width)),
+             std::max(monitor.y, std::min(button.bottom, monitor.y + monitor.height - size.height))});
+    }
+
+    void on_popup(bool is_seen) {
+        if (is_seen == is_open_)
+            return;
+        is_open_ = is_seen;
+        if (!is_seen)
+            closed_ms_ = monotonic_ms();
+        button_.set_on(is_seen);
+        view_.on_menu(is_seen);
+    }
+
+    void on_heard() {
+        if (popup_.is_visible())
+            return;
+        blinks_ = 0;
+        blink();
+        blinking_.start(blink_ms);
+        view_.hold_header(true);
+        if (!view_.frame().window().has_focus())
+            view_.frame().window().ask_for_attention();
+    }
+    void blink() {
+        button_.show_badge(blinks_ % 2 == 0);
+        if (++blinks_ == most_blinks)
+            end_blinking();
+    }
+    void end_blinking() {
+        blinking_.stop();
+        view_.hold_header(false);
+    }
+
+    session_view_t& view_;
+    icon_button_t button_;
+    chat_panel_t panel_;
+    popup_t popup_;
+    bool is_open_ = false;
+    uint64_t closed_ms_ = 0;
+    int blinks_ = 0;
+    ui_timer_t blinking_{{this, &chat_button_t::blink}};
+};
+
+} // namespace
+
+std::unique_ptr<session_piece_t> chat_button(session_view_t& view) {
+    return std::make_unique<chat_button_t>(view);
+}
+
+} // namespace app

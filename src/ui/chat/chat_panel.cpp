@@ -1,0 +1,74 @@
+#include "ui/chat/chat_panel.h"
+
+#include <gio/gio.h>
+
+#include <algorithm>
+
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t rest_ms = 50; // for clicks and keys, however much is said
+
+void open_file(const string_t& path) {
+    GError* error = nullptr;
+    gchar* const uri = g_filename_to_uri(path.c_str(), nullptr, &error); // of "100%", too
+    if (!uri || !g_app_info_launch_default_for_uri(uri, nullptr, &error)) {
+        log_write_l5("chat", "no program opens %S: %s", path, error->message);
+        g_error_free(error);
+    }
+    g_free(uri);
+}
+
+} // namespace
+
+chat_panel_t::chat_panel_t(callable_t<void()> heard)
+    : column_t({.panel = {.background = white}}), heard_(std::move(heard)) {
+    log_.set_tooltip(tr("kl.cfg.priv.chat"));
+    text_.on_enter({this, &chat_panel_t::send});
+    add(grow(said_), rule(), row({}, grow(text_), column({}, filler(), centered(send_), centered(log_))));
+}
+
+void chat_panel_t::set_chat(chat_t* chat) {
+    if (chat == chat_)
+        return;
+    take();
+    chat_ = chat;
+    seen_ = 0;
+    refresh();
+}
+
+void chat_panel_t::refresh() {
+    send_.set_enabled(chat_ && chat_->can_send());
+    log_.set_visible(chat_ && chat_->has_log());
+    if (!is_resting_)
+        take();
+}
+
+void chat_panel_t::take() {
+    rest_.stop();
+    is_resting_ = false;
+    const auto entries = chat_ ? chat_->entries(seen_) : std::vector<chat_history_t::entry_t>();
+    if (entries.empty())
+        return;
+    said_.add(entries);
+    is_resting_ = true;
+    rest_.start(rest_ms);
+    if (std::ranges::any_of(entries,
+                            [](const auto& entry) { return entry->kind == chat_entry_t::kind_t::theirs; }))
+        heard_();
+}
+
+void chat_panel_t::send() {
+    if (chat_ && chat_->send(text_.text()))
+        text_.set_text({});
+}
+
+void chat_panel_t::open_log() {
+    if (chat_)
+        chat_->open_log(open_file);
+}
+
+} // namespace app

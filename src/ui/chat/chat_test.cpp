@@ -1,0 +1,179 @@
+#include "channels/chat.h"
+
+#include "ui/accept/test_callers_window.h"
+#include "ui/main/test_main_window.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+namespace {
+
+std::unique_ptr<session_feature_t> chat(feature_session_t& session) {
+    return std::make_unique<chat_t>(session, translations());
+}
+void say(auto&& end, const char* text) {
+    peer::chat_t record;
+    record.text = text;
+    end(record);
+}
+// Whether the conversation in front of him ends so.
+[[nodiscard]] bool reads(test_desktop_t& desktop, const std::string& end) {
+    return eventually([&] {
+        return std::ranges::any_of(desktop.shown(),
+                                   [&](const auto& shown) { return shown.text.ends_with(end); });
+    });
+}
+bool is_urgent(test_desktop_t& desktop) {
+    return desktop.run({"sh", "-c", "xprop -id $(xdotool search --name '^Kelvane$' | tail -1) WM_HINTS"})
+               .find("urgency hint bit is set") != std::string::npos;
+}
+
+class chat_button : public main_window_test_t {
+protected:
+    chat_button() { features.push_back(chat); }
+};
+
+TEST_F(chat_button, opens_and_closes_the_chat) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const auto tell = [&](const peer::chat_t& record) { host.say(record); };
+        const auto is_open = [&] { return desktop.shows("And now?"); };
+
+        say(tell, "Hello?");
+        desktop.click("Chat");
+        EXPECT_TRUE(reads(desktop, "Hello?\n"));
+        EXPECT_TRUE(eventually([&] { // it has the keyboard
+            return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) != "Kelvane\n";
+        }));
+        desktop.type("And now?");
+        EXPECT_TRUE(eventually(is_open));
+        desktop.click("Chat");
+        EXPECT_TRUE(eventually([&] { return !is_open(); }));
+        sleep_ms(500);
+        EXPECT_FALSE(is_open()); // by the same click
+
+        // In full screen, where it isn't seen, the header comes back.
+        desktop.click("Display settings");
+        desktop.click("Fullscreen mode");
+        desktop.move({500, 400});
+        desktop.move({501, 401});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Chat"); }));
+        say(tell, "Look!");
+        desktop.wait_for("Chat");
+        desktop.move({502, 402});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Chat"); })); // later
+
+        // What he was writing is still there when nobody can get it any more.
+        host.tell(local::end_t(result_t(result_closed)));
+        desktop.wait_for("Connection Closed");
+        desktop.click("Chat");
+        EXPECT_TRUE(eventually(is_open));
+        desktop.press("Return");
+        EXPECT_TRUE(reads(desktop, ")\n")); // the duration
+        EXPECT_TRUE(is_open());
+    });
+}
+
+class chat_column : public callers_window_test_t {
+protected:
+    chat_column() { host.features.push_back(chat); }
+
+    std::unique_ptr<test_visitor_t> let_in(test_desktop_t& desktop) {
+        auto viewer = host.connect();
+        viewer->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(viewer->wait_for<local::permissions_t>());
+        viewer->enter();
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Disconnect"); })); // it is an icon
+        return viewer;
+    }
+};
+
+// He writes in another program, without a pause. A message makes the window's icon call him, or brings the
+// window to the front.
+TEST_F(chat_column, calls_who_works_elsewhere) {
+    use_windows([&](test_desktop_t& desktop) {
+        const std::string path = desktop.path("text");
+        const child_process_t paper =
+            desktop.start({"xterm", "-T", "paper", "-geometry", "40x8-0-0", "-e", "cat >" + path});
+        const rect_t place = desktop.wait_for_window("paper");
+        std::string text;
+        for (const bool comes_to_top : {false, true}) {
+            settings.put(layer_id_t::system, "kl.ui.to_top_on_chat", comes_to_top ? "true" : "false");
+            const auto viewer = let_in(desktop);
+            desktop.click(place.center());
+            say([&](const peer::chat_t& record) { viewer->send(record); }, "Hello?");
+            const auto write = [&] {
+                desktop.type("so I go on writing \n");
+                text += "so I go on writing \n";
+            };
+            EXPECT_TRUE(eventually([&] {
+                write();
+                return comes_to_top ? desktop.shows("Disconnect") : is_urgent(desktop);
+            }));
+            write();
+            EXPECT_EQ(desktop.shows("Disconnect"), comes_to_top);
+            EXPECT_TRUE(eventually([&] { return read_file(path) == text; })) << read_file(path);
+
+            bring_back(desktop);
+            EXPECT_TRUE(reads(desktop, "Hello?\n"));
+            desktop.click("Disconnect");
+            sleep_ms(700); // openbox falls when a window goes whose frame it still lets blink
+            desktop.click("Close");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("Close"); }));
+        }
+    });
+}
+
+TEST_F(chat_column, tells_who_of_several_has_written) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = let_in(desktop);
+        const auto next = host.connect();
+        next->ask();
+        desktop.wait_for("Accept");
+        const auto tell = [&](const peer::chat_t& record) { first->send(record); };
+        say(tell, "Hello?");
+        desktop.click("\u25cf -");
+        EXPECT_TRUE(reads(desktop, "Hello?\n"));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("\u25cf -"); }));
+    });
+}
+
+// He sees the last of it, and can click meanwhile.
+TEST_F(chat_column, bears_a_flood) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = let_in(desktop);
+        bring_back(desktop);
+        const auto tell = [&](const peer::chat_t& record) { viewer->send(record); };
+        const std::string long_text(1 << 20, 'w');
+        say(tell, long_text.c_str());
+        for (int i = 0; i < 20000; ++i)
+            say(tell, "Hello?");
+        say(tell, "That's all.");
+        desktop.click("Allow to take control");
+        desktop.wait_for("Custom Permissions");
+        EXPECT_TRUE(reads(desktop, "That's all.\n"));
+
+        // Earlier ones come when he looks for them.
+        const auto conversation = [&] {
+            for (const test_desktop_t::shown_t& shown : desktop.shown()) {
+                if (shown.text.ends_with("That's all.\n"))
+                    return shown;
+            }
+            return test_desktop_t::shown_t();
+        };
+        const size_t length = conversation().text.size();
+        desktop.move(conversation().place.center());
+        EXPECT_TRUE(eventually([&] {
+            desktop.run({"xdotool", "click", "--repeat", "20", "--delay", "1", "4"});
+            return conversation().text.size() > 2 * length;
+        }));
+        desktop.click("Disconnect");
+        desktop.wait_for("Close");
+    });
+}
+
+} // namespace
+} // namespace app
