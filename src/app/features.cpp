@@ -1,6 +1,8 @@
 #include "app/features.h"
 
 #include "channels/chat.h"
+#include "channels/sound_receiver.h"
+#include "channels/sound_sender.h"
 #include "roster/call_notes.h"
 #include "roster/desktop_pictures.h"
 #include "roster/session_comments.h"
@@ -31,11 +33,12 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
         return std::make_unique<call_notes_t>(session, contacts);
     };
     return with(basic_viewer_features(),
-                {chat, notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
+                {chat, sound_of_hosts(), notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
 }
 
-feature_list_t host_features(const feature_session_t::process_t& /*process*/) {
-    return with(basic_host_features(), {chat, feature<desktop_picture_source_t>()});
+feature_list_t host_features(const feature_session_t::process_t& process) {
+    return with(basic_host_features(),
+                {chat, sound_for_viewers(process.settings), feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {

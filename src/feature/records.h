@@ -37,6 +37,13 @@ struct route_t : packet_class_t<route_t, 16, 0> {
     void fields(record_io_t& io) override { io.boolean(is_direct, is_near).string(cipher, fingerprint); }
 };
 
+// To the backend: how much the line carries, whenever that has changed, for the quality of picture and sound.
+struct line_rate_t : packet_class_t<line_rate_t, 17, 0> {
+    uint32_t kilobytes_per_second = 0; // as last measured; 0 when it never was
+
+    void fields(record_io_t& io) override { io.u32(kilobytes_per_second); }
+};
+
 // The name under which is stored what only sessions keep for one computer: the ID that the relay vouches for,
 // else the beginning of its fingerprint. Empty while neither is known.
 string_t storage_name(const person_t& person, const string_t& fingerprint);

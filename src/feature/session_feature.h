@@ -76,7 +76,7 @@ public:
     virtual void note_activity() = 0;     // the viewer is busy, though he touches neither key nor mouse
     virtual void show_notice(const session_notice_t& notice) = 0; // in the viewer's window
     virtual void update_windows() = 0;                            // what they show of a feature has changed
-    virtual void check_settings() = 0; // what session_feature_t::choice() answers has changed
+    virtual void check_settings() = 0; // what session_feature_t::choice() or offers() answers has changed
 
     virtual strand_t& strand() = 0; // on which the features' calls come
 
@@ -124,6 +124,9 @@ public:
     } // while it is active: permission_state() of one of its rights has changed
     virtual void on_line_changed() {}    // while it is active: has_room() has changed
     virtual void on_monitor_changed() {} // while it is active: seen_monitor() has changed
+
+    // The host's: whether this computer can do it now. On any thread; check_settings() tells of a change.
+    virtual bool offers(permission_id_t /*permission*/) const { return true; }
 
     // The host's: the viewer's command, but for those that only switch a right. None where it isn't for this
     // feature; several may take the same one. The viewer hears of a failure.

@@ -401,6 +401,16 @@ void accept_session_t::fail(permission_id_t permission) {
     settle_soon();
 }
 
+void accept_session_t::check_settings() {
+    port_.post([this] {
+        {
+            const std::lock_guard guard(mutex_);
+            update_permissions();
+        }
+        settle_soon();
+    });
+}
+
 // What follows from it
 
 void accept_session_t::settle_soon() {

@@ -118,7 +118,7 @@ private:
     void note_activity() override { last_activity_ms_ = monotonic_ms(); }
     void show_notice(const session_notice_t& /*notice*/) override {} // no viewer sits here
     void update_windows() override { tell_window(); }
-    void check_settings() override {}
+    void check_settings() override;
     strand_t& strand() override { return strand_; }
 
     // On the strand, in the order of the records

@@ -17,7 +17,8 @@ feature_set_t::~feature_set_t() = default;
 
 bool feature_set_t::supports(permission_id_t permission) const {
     return std::ranges::any_of(entries_, [&](const auto& entry) {
-        return std::ranges::find(entry->feature->rights(), permission) != entry->feature->rights().end();
+        const auto& rights = entry->feature->rights();
+        return std::ranges::find(rights, permission) != rights.end() && entry->feature->offers(permission);
     });
 }
 

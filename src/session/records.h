@@ -158,13 +158,6 @@ struct admission_t : packet_class_t<admission_t, 13, 0> {
     void fields(record_io_t& io) override { io.u8(way).u32(channel_mask).record(profile); }
 };
 
-// How much the line carries, whenever that has changed, for the quality of the picture.
-struct line_rate_t : packet_class_t<line_rate_t, 17, 0> {
-    uint32_t kilobytes_per_second = 0; // as last measured; 0 when it never was
-
-    void fields(record_io_t& io) override { io.u32(kilobytes_per_second); }
-};
-
 // --- The backend to the service.
 
 struct backend_ready_t : packet_class_t<backend_ready_t, 1, 0> {

@@ -215,11 +215,13 @@ struct stream_control_t : record_class_t<stream_control_t, 67, 3> {
         // comes back for each, with the picture's number. Who doesn't know the flag leaves it alone.
         shown = 8,
     };
+    static constexpr uint8_t screen = 0, sound = 2;
 
-    uint8_t stream = 0; // 0 the screen, 2 the sound
+    uint8_t stream = screen;
     uint8_t number = 0;
     uint64_t flags = 0;
 
+    uint8_t channel() const override { return stream == sound ? 1 : 3; }
     void fields(record_io_t& io) override { io.u8(stream, number).u64(flags); }
     uint8_t* sub_id_field() override { return &number; }
 };

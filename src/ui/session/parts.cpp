@@ -18,7 +18,7 @@ constexpr session_parts_t::items_t actions[] = {
     elevation_item, switch_sides_item, ctrl_alt_del_item, screenshot_item, restart_item};
 constexpr session_parts_t::items_t keyboard[] = {keyboard_modes, android_keys};
 constexpr session_parts_t::items_t display[] = {view_modes, picture_qualities, pointer_choices};
-constexpr session_parts_t::items_t permissions[] = {input_permissions, key_choice};
+constexpr session_parts_t::items_t permissions[] = {sound_permission, input_permissions, key_choice};
 
 constexpr session_parts_t::farewell_t farewell[] = {comment_box};
 

@@ -228,6 +228,10 @@ items_t pointer_choices(session_view_t& view) {
 
 // --- Permissions
 
+items_t sound_permission(session_view_t& view) {
+    return {permission_item(view, "kl.menu.sound", permission_id_t::audio)};
+}
+
 items_t input_permissions(session_view_t& view) {
     return {permission_item(view, "kl.menu.input", permission_id_t::input),
             permission_item(view, "kl.menu.block", permission_id_t::block_input),
