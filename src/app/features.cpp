@@ -1,6 +1,7 @@
 #include "app/features.h"
 
 #include "channels/chat.h"
+#include "channels/files/files.h"
 #include "channels/sound_receiver.h"
 #include "channels/sound_sender.h"
 #include "roster/call_notes.h"
@@ -33,12 +34,18 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
         return std::make_unique<call_notes_t>(session, contacts);
     };
     return with(basic_viewer_features(),
-                {chat, sound_of_hosts(), notes, feature<desktop_pictures_t>(), feature<session_number_t>()});
+                {chat,
+                 sound_of_hosts(),
+                 feature<files_t>(),
+                 notes,
+                 feature<desktop_pictures_t>(),
+                 feature<session_number_t>()});
 }
 
 feature_list_t host_features(const feature_session_t::process_t& process) {
-    return with(basic_host_features(),
-                {chat, sound_for_viewers(process.settings), feature<desktop_picture_source_t>()});
+    return with(
+        basic_host_features(),
+        {chat, sound_for_viewers(process.settings), make_host_files, feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {

@@ -16,6 +16,10 @@ constexpr peer::capability_flags_t can(T... capabilities) {
     return peer::capability_flags_t::of(capabilities...);
 }
 
+// A session for the screen has files, too.
+constexpr auto files_or_screen =
+    static_cast<bit_t>(static_cast<uint32_t>(bit_t::filebrowser) | static_cast<uint32_t>(bit_t::tramix));
+
 constexpr right_t rights[] = {
     {.permission = id_t::audio,
      .key = "audio",
@@ -150,7 +154,7 @@ constexpr right_t rights[] = {
      .legacy_key = "file_manager",
      .legacy_name = "file_manager",
      .code = 9,
-     .channel = bit_t::filebrowser,
+     .channel = files_or_screen,
      .works_without_screen = true,
      .capabilities = can(can_t::filetransfer_server),
      .text = "kl.cfg.sec.perm.file_manager",

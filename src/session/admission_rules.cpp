@@ -5,6 +5,7 @@
 #include "base/text/ascii.h"
 #include "base/text/format.h"
 #include "config/settings_map.h"
+#include "protocol/peer/channels.h"
 #include "security/two_factor.h"
 
 namespace app {
@@ -70,6 +71,13 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
     if (request.channel_mask == files_and_chat && files && files->is_fixed() &&
         !settings.read_bool("kl.security.file_manager").value_or(true)) {
         log_write_l5(log(), "files are not offered");
+        return tramix_rejected;
+    }
+    using bit_t = peer::session_channel_bit_t;
+    if (peer::has_channel(request.channel_mask, bit_t::filebrowser) &&
+        !peer::has_channel(request.channel_mask, bit_t::tramix) &&
+        !settings.read_bool("kl.features.file_manager").value_or(true)) {
+        log_write_l5(log(), "there is no file manager");
         return tramix_rejected;
     }
     if (facts.is_locked_out) {

@@ -1,0 +1,386 @@
+#include "channels/files/files.h"
+
+#include <algorithm>
+
+#include "base/system/user.h"
+#include "channels/files/delete_job.h"
+
+namespace app {
+
+using peer::file_notice_t;
+using peer::file_request_t;
+using op_t = file_request_t::op_t;
+using kind_t = peer::transfer_t::kind_t;
+using state_t = peer::transfer_t::state_t;
+
+namespace {
+
+constexpr uint32_t first_remote_id = 1'000'000; // transfers of the other computer count from here
+constexpr size_t most_transfers = 1000;         // that are remembered; also what a hostile end can fill
+constexpr size_t most_jobs = 30;                // that a viewer may run here at once
+constexpr size_t most_uploads = 100;            // that a host may leave alone
+
+bool has_file_manager(feature_session_t& session) {
+    return session.process().settings.read_bool("kl.features.file_manager").value_or(true);
+}
+
+// By which other programs know what to do with a transfer.
+uint8_t event_of(const peer::transfer_t& transfer) {
+    struct events_t {
+        uint8_t walking, running, asking, done, failed;
+    };
+    constexpr events_t copy{1, 3, 5, 2, 4}, remove{6, 8, 9, 7, 7};
+    const events_t& events = transfer.kind == kind_t::remove ? remove : copy;
+    switch (transfer.state) {
+    case state_t::walking:
+        return events.walking;
+    case state_t::asking:
+        return events.asking;
+    case state_t::done:
+        return events.done;
+    case state_t::failed:
+        return events.failed;
+    default:
+        return transfer.is_over() ? events.done : events.running;
+    }
+}
+
+array_t<string_t> sorted(array_t<string_t> names) {
+    std::ranges::sort(names);
+    return names;
+}
+
+// What goes first when there are too many: the oldest that is over.
+void forget_old(std::map<uint32_t, peer::transfer_t>& transfers) {
+    if (transfers.size() <= most_transfers)
+        return;
+    const auto old =
+        std::ranges::find_if(transfers, [](const auto& known) { return known.second.is_over(); });
+    transfers.erase(old == transfers.end() ? transfers.begin() : old);
+}
+
+} // namespace
+
+files_t::files_t(feature_session_t& session)
+    : session_feature_t({permission_id_t::file_manager}), session_(session),
+      is_viewer_(session.side() == session_side_t::viewer), lets_upload_(has_file_manager(session)),
+      port_(std::make_shared<msg_port_t>(session.strand())), ui_(session.process().ui) {
+    if (is_viewer_) {
+        here_ = std::make_unique<local_files_t>(session.process().ui);
+        there_ = std::make_unique<remote_files_t>(session, next_request_);
+    }
+    port_->open();
+    ui_.open();
+}
+
+files_t::~files_t() {
+    ui_.close();
+    port_->close();
+    if (line_)
+        line_->close();
+}
+
+std::unique_ptr<session_feature_t> make_host_files(feature_session_t& session) {
+    const bool is_offered = has_file_manager(session) && !is_system_user();
+    return is_offered ? std::make_unique<files_t>(session) : nullptr;
+}
+
+// --- For the windows
+
+void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
+    const bool is_upload = &from == here_.get();
+    port_->post([this, is_upload, names, here = here_->folder(), is_moving = there_->is_opening()] {
+        const kind_t kind = is_upload ? kind_t::send : kind_t::receive;
+        if (!line_ || is_moving || (is_upload && !lets_upload_))
+            return refuse(kind, is_moving ? io_file_busy : line_ ? io_not_implemented : io_unknown_error);
+        if (!is_upload)
+            return fetch(here, names);
+        if (uploads_.size() == most_uploads)
+            uploads_.erase(uploads_.begin());
+        uploads_.push_back({here, names});
+        file_request_t request(op_t::copy, next_request_++);
+        request.names = names;
+        line_->send(std::move(request));
+    });
+}
+
+void files_t::remove(const file_system_t& in, const array_t<string_t>& names) {
+    const bool is_here = &in == here_.get();
+    port_->post([this, is_here, names, here = here_->folder(), is_moving = there_->is_opening()] {
+        if (is_here)
+            return remove_here(here, names);
+        if (!line_ || is_moving)
+            return refuse(kind_t::remove, is_moving ? io_file_busy : io_unknown_error);
+        file_request_t request(op_t::remove, next_request_++);
+        request.names = names;
+        line_->send(std::move(request));
+    });
+}
+
+void files_t::answer(uint32_t transfer, uint32_t item, file_choice_t choice, bool for_all) {
+    port_->post([this, transfer, item, choice, for_all] { answer_job(transfer, item, choice, for_all); });
+}
+
+void files_t::cancel(uint32_t transfer) {
+    port_->post([this, transfer] { cancel_job(transfer); });
+}
+
+file_call_t files_t::transfers(on_transfer_t tell) {
+    const auto call = std::make_shared<on_transfer_t>(std::move(tell));
+    std::erase_if(listeners_, [](const auto& listener) { return listener.expired(); });
+    listeners_.push_back(call);
+    ui_.post([this, weak = std::weak_ptr(call)] {
+        for (const auto& [id, transfer] : std::map(shown_)) {
+            if (const auto wanted = weak.lock())
+                (*wanted)(transfer);
+        }
+    });
+    return call;
+}
+
+void files_t::show(const transfer_t& transfer) {
+    shown_[transfer.id] = transfer;
+    forget_old(shown_);
+    for (const auto& listener : std::vector(listeners_)) {
+        if (const auto wanted = listener.lock())
+            (*wanted)(transfer);
+    }
+}
+
+// --- The session
+
+void files_t::set_active(bool on) {
+    if (on) {
+        line_ = std::make_shared<file_line_t>(session_);
+        source_.set_line(line_);
+        if (is_viewer_)
+            return there_->set_line(line_);
+        server_.emplace(
+            session_.strand(), line_, source_, [this](const file_request_t& request, const folder_t& folder) {
+                if (jobs_.size() >= most_jobs)
+                    refuse(request.op == op_t::copy ? kind_t::receive : kind_t::remove, io_file_busy);
+                else if (request.op == op_t::copy)
+                    fetch(folder, request.names);
+                else
+                    remove_here(folder, request.names);
+            });
+        return;
+    }
+    if (!line_)
+        return;
+    // The disks may take their time: it is over now.
+    for (const auto& [id, job] : std::exchange(jobs_, {}))
+        job->stop();
+    fetching_.clear();
+    uploads_.clear();
+    for (const auto& [id, transfer] : std::map(transfers_)) {
+        if (!transfer.is_over())
+            end_transfer(transfer, state_t::failed, io_unknown_error);
+    }
+    line_->close();
+    line_ = nullptr;
+    server_.reset();
+    source_.set_line(nullptr);
+    if (is_viewer_)
+        there_->set_line(nullptr);
+}
+
+void files_t::on_line_changed() {
+    line_->wake();
+}
+
+void files_t::on_stage(stage_t stage, result_t /*reason*/) {
+    if (stage == stage_t::ended && is_viewer_)
+        there_->end_session();
+}
+
+std::vector<record_handler_t> files_t::peer_handlers() {
+    return {record_handler<file_request_t>(this, &files_t::on_request),
+            record_handler<file_notice_t>(this, &files_t::on_notice)};
+}
+
+void files_t::on_request(const ref_ptr<file_request_t>& request) {
+    session_.note_activity();
+    if (request->op == op_t::walked || request->op == op_t::block) {
+        const auto job = fetching_.find(request->request);
+        if (job != fetching_.end())
+            return job->second->take(request);
+    }
+    if (is_viewer_) {
+        if (!there_->take(*request))
+            serve_upload(*request);
+    } else {
+        server_->take(request);
+    }
+}
+
+// The host gets what he has been offered, and nothing else of this disk.
+void files_t::serve_upload(const file_request_t& request) {
+    if (request.op == op_t::read)
+        return source_.read(request);
+    if (request.op == op_t::cancel)
+        return void(source_.cancel(request.request));
+    if (request.op != op_t::walk)
+        return log_write_l5(log_, "the host asks for %u", static_cast<uint32_t>(request.op));
+    const auto upload =
+        std::ranges::find_if(uploads_, [&](const upload_t& known) { return known.names == request.names; });
+    if (upload == uploads_.end()) {
+        log_write_l4(log_, "the host asks for files that he isn't offered");
+        return void(line_->send(file_request_t(op_t::walked, request.request, io_access_denied)));
+    }
+    source_.walk(upload->folder, upload->names, request.request);
+    uploads_.erase(upload);
+}
+
+void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
+    using notice_op_t = file_notice_t::op_t;
+    session_.note_activity();
+    switch (notice->op) {
+    case notice_op_t::takes_parts:
+        return line_->set_takes_parts();
+    case notice_op_t::transfer: {
+        transfer_t transfer = notice->transfer;
+        if (transfer.id >= UINT32_MAX - first_remote_id)
+            return;
+        transfer.id += first_remote_id;
+        return change(transfer);
+    }
+    case notice_op_t::changed:
+        return is_viewer_ ? there_->take(*notice) : void();
+    default:
+        break;
+    }
+    if (is_viewer_)
+        return log_write_l5(log_, "the host says %u", static_cast<uint32_t>(notice->op));
+    switch (notice->op) {
+    case notice_op_t::watch:
+    case notice_op_t::unwatch:
+        return server_->watch(notice->op == notice_op_t::watch);
+    case notice_op_t::answer:
+        return answer_job(notice->id, notice->item, file_choice_t{notice->choice}, notice->for_all);
+    case notice_op_t::decide:
+        return answer_job(
+            notice->id, peer::file_info_t::no_id, file_choice_t{notice->choice}, notice->for_all);
+    case notice_op_t::cancel:
+        return cancel_job(notice->id);
+    default:
+        log_write_l5(log_, "the viewer says %u", static_cast<uint32_t>(notice->op));
+    }
+}
+
+// --- Transfers
+
+void files_t::fetch(const folder_t& to, const array_t<string_t>& names) {
+    const uint32_t request = next_request_++;
+    const uint32_t id = next_job_++;
+    const auto job = std::make_shared<fetch_job_t>(
+        id, fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = names}, reporter());
+    fetching_[request] = job;
+    start(id, job);
+}
+
+void files_t::remove_here(const folder_t& in, const array_t<string_t>& names) {
+    const uint32_t id = next_job_++;
+    start(id, std::make_shared<delete_job_t>(id, in, names, reporter()));
+}
+
+void files_t::refuse(kind_t kind, io_result_t why) {
+    transfer_t refused;
+    refused.id = next_job_++;
+    refused.kind = kind;
+    refused.state = state_t::failed;
+    refused.error = why;
+    change(refused);
+}
+
+file_job_t::on_change_t files_t::reporter() {
+    return [this, port = port_](const transfer_t& transfer) {
+        port->post([this, transfer] { on_job(transfer); });
+    };
+}
+
+void files_t::start(uint32_t id, std::shared_ptr<file_job_t> job) {
+    jobs_[id] = job;
+    job->start();
+}
+
+void files_t::on_job(const transfer_t& transfer) {
+    const auto job = jobs_.find(transfer.id);
+    if (job == jobs_.end())
+        return; // it is over for everybody, but not for a slow disk
+    session_.note_activity();
+    if (transfer.is_over()) {
+        std::erase_if(fetching_, [&](const auto& known) { return known.second == job->second; });
+        jobs_.erase(job);
+    }
+    change(transfer);
+}
+
+void files_t::end_transfer(transfer_t transfer, state_t state, io_result_t error) {
+    transfer.state = state;
+    transfer.error = error;
+    transfer.question = transfer.target = std::nullopt;
+    change(transfer);
+}
+
+void files_t::change(const transfer_t& transfer) {
+    transfers_[transfer.id] = transfer;
+    forget_old(transfers_);
+    ui_.post([this, transfer] { show(transfer); });
+    const bool concerns_other = !is_viewer_ || transfer.kind != kind_t::remove;
+    if (transfer.id >= first_remote_id || !concerns_other || !line_)
+        return;
+    file_notice_t notice(file_notice_t::op_t::transfer);
+    notice.event = event_of(transfer);
+    notice.transfer = transfer;
+    line_->send(std::move(notice));
+}
+
+void files_t::answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool for_all) {
+    const auto known = transfers_.find(id);
+    if (known == transfers_.end())
+        return log_write_l5(log_, "no transfer %u asks anything", id);
+    if (id >= first_remote_id) {
+        const bool is_deletion = known->second.kind == kind_t::remove;
+        file_notice_t notice(is_deletion ? file_notice_t::op_t::decide : file_notice_t::op_t::answer,
+                             id - first_remote_id);
+        notice.item = item;
+        notice.choice = static_cast<uint32_t>(choice);
+        notice.for_all = for_all;
+        return line_ ? void(line_->send(std::move(notice))) : void();
+    }
+    const auto job = jobs_.find(id);
+    if (job == jobs_.end())
+        return;
+    job->second->answer(item, choice, for_all);
+
+    // Whoever has begun the same copy twice is asked only once.
+    const auto* const fetch = dynamic_cast<const fetch_job_t*>(job->second.get());
+    if (!fetch || choice != file_choice_t::go_on)
+        return;
+    const array_t<string_t> names = sorted(fetch->order().names);
+    std::vector<uint32_t> same;
+    for (const auto& [request, other] : fetching_) {
+        if (other != job->second && other->order().to.path == fetch->order().to.path &&
+            sorted(other->order().names) == names)
+            same.push_back(other->id());
+    }
+    for (const uint32_t other : same)
+        cancel_job(other);
+}
+
+void files_t::cancel_job(uint32_t id) {
+    if (id >= first_remote_id)
+        return line_ ? void(line_->send(file_notice_t(file_notice_t::op_t::cancel, id - first_remote_id)))
+                     : void();
+    const auto job = jobs_.find(id);
+    if (job == jobs_.end())
+        return;
+    job->second->cancel();
+    std::erase_if(fetching_, [&](const auto& known) { return known.second == job->second; });
+    jobs_.erase(job);
+    if (const auto known = transfers_.find(id); known != transfers_.end())
+        end_transfer(known->second, state_t::cancelled, io_ok);
+}
+
+} // namespace app

@@ -1,0 +1,427 @@
+#include <sys/stat.h>
+
+#include "channels/files/test_files.h"
+
+namespace app {
+
+namespace {
+
+using files_of_a_session = files_test_t;
+using state_t = peer::transfer_t::state_t;
+namespace fs = std::filesystem;
+
+TEST_F(files_of_a_session, come_whole_with_times_and_modes) {
+    for (const bool is_upload : {false, true}) {
+        const fs::path from = is_upload ? here() : there(), to = is_upload ? there() : here();
+        const std::string name = is_upload ? "up" : "down";
+        write(from / name / "empty", "");
+        write(from / name / "small", "text");
+        write(from / name / "one block", content(61439));
+        write(from / name / "large", content(3'000'000));
+        write(from / name / "inner/deep/file", "deep");
+        fs::create_directories(from / name / "empty folder");
+        chmod((from / name / "small").c_str(), 04751);
+        chmod((from / name / "inner").c_str(), 0500);
+        const auto time = fs::file_time_type::clock::now() - std::chrono::hours(1000);
+        fs::last_write_time(from / name / "small", time);
+        fs::last_write_time(from / name / "inner", time);
+
+        const auto done = is_upload ? upload({name}) : download({name});
+        EXPECT_EQ(done.state, state_t::done);
+        EXPECT_EQ(done.kind, is_upload ? peer::transfer_t::kind_t::send : peer::transfer_t::kind_t::receive);
+        EXPECT_EQ(done.done_items, 9u);
+        EXPECT_EQ(done.done_bytes, done.total_bytes);
+        EXPECT_EQ(tree(to / name), tree(from / name));
+        struct stat status = {};
+        stat((to / name / "small").c_str(), &status);
+        EXPECT_EQ(status.st_mode & 07777, 0751u); // never set-user-ID
+        stat((to / name / "inner").c_str(), &status);
+        EXPECT_EQ(status.st_mode & 07777, 0500u);
+        for (const char* const item : {"small", "inner"})
+            EXPECT_LT(std::chrono::abs(fs::last_write_time(to / name / item) - time),
+                      std::chrono::milliseconds(1));
+        chmod((from / name / "inner").c_str(), 0700);
+        chmod((to / name / "inner").c_str(), 0700);
+    }
+}
+
+TEST_F(files_of_a_session, replace_others_only_when_the_user_wants_it) {
+    write(here() / "d/same", "old");
+    write(here() / "d/only here", "x");
+    write(there() / "d/same", "new");
+    write(there() / "d/more", "y");
+    EXPECT_EQ(download({"d"}, file_choice_t::skip).state, state_t::done);
+    EXPECT_EQ(tree(here()), "d/ d/only here=x d/same=old");
+    EXPECT_EQ(download({"d"}, file_choice_t::go_on).state, state_t::done);
+    EXPECT_EQ(tree(here()), "d/ d/more=y d/only here=x d/same=new");
+
+    // A folder never gives way to a file, nor a file to a folder.
+    write(there() / "f", "file");
+    write(here() / "f/inner", "kept");
+    EXPECT_EQ(download({"f"}).failed_items, 1u);
+    EXPECT_EQ(read(here() / "f/inner"), "kept");
+}
+
+TEST_F(files_of_a_session, follow_links_only_to_copy_what_they_lead_to) {
+    write(outside() / "elsewhere/file", "text");
+    fs::create_directory(there() / "d");
+    fs::create_symlink(outside() / "elsewhere", there() / "d/folder");
+    fs::create_symlink(outside() / "elsewhere/file", there() / "d/file");
+    fs::create_symlink("..", there() / "d/circle");
+    fs::create_symlink("/", there() / "d/above");
+    const auto done = download({"d"});
+    EXPECT_EQ(tree(here()), "d/ d/file=text d/folder/ d/folder/file=text");
+    EXPECT_EQ(done.state, state_t::failed);
+    EXPECT_EQ(done.failed_items, 2u);
+
+    EXPECT_EQ(remove({"d"}).state, state_t::done);
+    EXPECT_EQ(tree(there()), "");
+    EXPECT_EQ(read(outside() / "elsewhere/file"), "text");
+
+    // Here, a link lies where a folder should be.
+    write(there() / "l/file", "new");
+    fs::create_symlink(outside() / "elsewhere", here() / "l");
+    EXPECT_EQ(download({"l"}).state, state_t::failed);
+    EXPECT_EQ(read(outside() / "elsewhere/file"), "text");
+}
+
+TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
+    const std::string text = content(20'000'000);
+    write(there() / "large", text);
+    host->set_limit(5'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return size_of(here()) > 4'800'000; }));
+    cut();
+    EXPECT_EQ(wait_for_end().state, state_t::failed);
+    EXPECT_FALSE(fs::exists(here() / "large"));
+    EXPECT_TRUE(eventually([] { return threads_named("files") <= 1; }));
+
+    connect();
+    host->set_limit(UINT64_MAX);
+    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    const uint64_t before = host->data_bytes();
+    EXPECT_EQ(download({"large"}).state, state_t::done);
+    EXPECT_EQ(read(here() / "large"), text);
+    EXPECT_LT(host->data_bytes() - before, 15'500'000u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(here()), {}), 1);
+}
+
+TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {
+    std::string text = content(5'000'000);
+    write(there() / "large", text);
+    host->set_limit(2'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return size_of(here()) > 1'000'000; }));
+    cut();
+    wait_for_end();
+    text[200'000] ^= 1;
+    write(there() / "large", text);
+    connect();
+    host->set_limit(UINT64_MAX);
+    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    EXPECT_EQ(download({"large"}).state, state_t::done);
+    EXPECT_EQ(read(here() / "large"), text);
+}
+
+TEST_F(files_of_a_session, leave_nothing_after_a_cancel) {
+    write(there() / "large", content(20'000'000));
+    host->set_limit(5'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return size_of(here()) > 1'000'000; }));
+    on_ui([&](files_t& files) { files.cancel(newest().id); });
+    EXPECT_EQ(wait_for_end().state, state_t::cancelled);
+    EXPECT_TRUE(eventually([&] { return tree(here()).empty(); }));
+}
+
+// A host of his own making.
+TEST_F(files_of_a_session, give_the_host_only_what_he_is_offered) {
+    write(here() / "secret", "mine");
+    using op_t = peer::file_request_t::op_t;
+    peer::file_request_t walk(op_t::walk, 5);
+    walk.names = {"secret"};
+    host->say(walk);
+    for (const op_t op :
+         {op_t::list, op_t::open, op_t::remove, op_t::copy, op_t::make_folder, op_t::rename}) {
+        peer::file_request_t request(op, 6);
+        request.path = "secret";
+        request.new_name = "gone";
+        request.names = {"secret"};
+        host->say(request);
+    }
+    for (uint32_t file = 0; file < 3; ++file) {
+        peer::file_request_t request(op_t::read, 7);
+        request.file = file << 22;
+        request.length = 100;
+        host->say(request);
+    }
+    write(there() / "a", "a");
+    EXPECT_EQ(download({"a"}).state, state_t::done); // after all that
+    EXPECT_EQ(viewer->data_bytes(), 3 * 14u) << "only refusals";
+    EXPECT_EQ(tree(here()), "a=a secret=mine");
+}
+
+TEST_F(files_of_a_session, say_that_they_have_failed_when_the_right_goes) {
+    write(there() / "large", content(20'000'000));
+    host->set_limit(5'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return size_of(here()) > 100'000; }));
+    host->set_active(false);
+    viewer->set_active(false);
+    const auto ended = wait_for_end();
+    EXPECT_EQ(ended.state, state_t::failed);
+    EXPECT_NE(ended.error, io_ok);
+}
+
+// A host of his own making, who sends what he wants.
+TEST_F(files_of_a_session, stay_in_the_chosen_folder_whatever_they_are_called) {
+    write(outside() / "victim/file", "safe");
+    fs::create_directory(here() / "own");
+    fs::create_symlink(outside() / "victim", here() / "link");
+    const char* const paths[] = {"../victim/file",
+                                 "/tmp/stray",
+                                 "..",
+                                 ".",
+                                 "",
+                                 "a/../../victim/file",
+                                 "..\\victim\\file",
+                                 "own/file",
+                                 "link/file",
+                                 "new//file",
+                                 "new/",
+                                 "new/./x"};
+    using op_t = peer::file_request_t::op_t;
+    host->answer_instead([&](const peer::file_request_t& request) {
+        if (request.op == op_t::walk) {
+            peer::file_request_t found(op_t::walked, request.request);
+            uint32_t id = 0;
+            for (const bool is_folder : {true, false}) {
+                for (const char* const path : paths) {
+                    peer::file_info_t info;
+                    info.path = path;
+                    info.kind = is_folder ? uint32_t{peer::file_info_t::folder} : 0;
+                    info.set_id(++id);
+                    found.infos.push_back(info);
+                }
+            }
+            host->say(found);
+        } else if (request.op == op_t::read) {
+            peer::file_request_t block(op_t::block, request.request);
+            block.file = request.file;
+            block.data = blob_t(bytes_of("evil"));
+            block.offset = 4;
+            host->say(block);
+        }
+    });
+    const std::string before = tree(outside());
+    EXPECT_EQ(download({"a"}).failed_items, 2 * std::size(paths));
+    EXPECT_EQ(tree(outside()), before);
+    host->answer_instead({});
+}
+
+// A viewer of his own making. What he may reach is his right; how much he may cost isn't.
+TEST_F(files_of_a_session, cost_a_host_little) {
+    using op_t = peer::file_request_t::op_t;
+    write(there() / "file", "text");
+    write(outside() / "victim/file", "safe");
+    std::mutex mutex;
+    std::map<uint32_t, uint32_t> results;
+    uint32_t file = 0;
+    viewer->answer_instead([&](const peer::file_request_t& answer) {
+        const std::lock_guard guard(mutex);
+        results[answer.request] = answer.result;
+        if (answer.op == op_t::walked && !answer.infos.empty())
+            file = answer.infos[0].id;
+    });
+    const auto ask = [&](peer::file_request_t&& request) {
+        viewer->say(request);
+        uint32_t result = 0;
+        EXPECT_TRUE(eventually([&] {
+            const std::lock_guard guard(mutex);
+            const auto known = results.find(request.request);
+            result = known == results.end() ? 0 : known->second;
+            return known != results.end();
+        })) << request.request;
+        return result;
+    };
+    peer::file_request_t walk(op_t::walk, 1);
+    walk.names = {"file"};
+    ask(std::move(walk));
+    ASSERT_TRUE(eventually([&] {
+        const std::lock_guard guard(mutex);
+        return file != 0;
+    }));
+    uint32_t number = 1;
+    for (const auto& [length, result] :
+         {std::pair(4u, io_ok), {UINT32_MAX, io_invalid_parameter}, {0u, io_invalid_parameter}}) {
+        peer::file_request_t read(op_t::read, ++number);
+        read.file = file;
+        read.length = length;
+        EXPECT_EQ(ask(std::move(read)), result);
+    }
+    for (const char* const name : {"../stray", "..", "", "a/b"}) {
+        peer::file_request_t make(op_t::make_folder, ++number), rename(op_t::rename, ++number);
+        make.path = rename.new_name = name;
+        rename.path = "file";
+        EXPECT_EQ(ask(std::move(make)), io_invalid_parameter);
+        EXPECT_EQ(ask(std::move(rename)), io_invalid_parameter);
+    }
+    for (uint32_t i = 0; i < 2000; ++i) { // all at once, and none is waited for
+        peer::file_request_t all(i % 2 ? op_t::walk : op_t::remove, 1000 + i);
+        all.names = {i % 2 ? "file" : "../victim", "..", "missing"};
+        viewer->say(all);
+    }
+    peer::file_request_t where(op_t::where, 999);
+    EXPECT_EQ(ask(std::move(where)), io_ok);
+    EXPECT_EQ(tree(there()), "file=text");
+    EXPECT_EQ(tree(outside() / "victim"), "file=safe");
+    viewer->answer_instead({});
+}
+
+TEST_F(files_of_a_session, fail_alone_where_one_cannot_be_read) {
+    using op_t = peer::file_request_t::op_t;
+    host->answer_instead([&](const peer::file_request_t& request) {
+        peer::file_request_t answer(request.op == op_t::walk ? op_t::walked : op_t::block, request.request);
+        answer.file = request.file;
+        for (const char* const name : {"a", "b", "c"}) {
+            peer::file_info_t& info = answer.infos.emplace_back();
+            info.path = name;
+            info.set_id(static_cast<uint32_t>(answer.infos.size()));
+        }
+        answer.result = request.file == 2 ? io_access_denied : io_ok;
+        answer.data = blob_t(bytes_of(request.file == 2 ? "" : "text"));
+        answer.offset = answer.data.size();
+        if (request.op == op_t::walk || request.op == op_t::read)
+            host->say(answer);
+    });
+    const auto ended = download({"a", "b", "c"});
+    EXPECT_EQ(ended.failed_items, 1u);
+    EXPECT_EQ(ended.done_items, 2u);
+    EXPECT_EQ(tree(here()), "a=text c=text");
+    host->answer_instead({});
+}
+
+TEST_F(files_of_a_session, are_asked_about_one_by_one_before_they_are_deleted) {
+    write(there() / "d/a", "1");
+    write(there() / "d/b", "2");
+    write(there() / "other", "3");
+    begin_transfer([](files_t& files) { files.remove(files.there(), {"d"}); }, file_choice_t{});
+    std::string asked;
+    for (const auto choice : {file_choice_t::go_on, file_choice_t::skip, file_choice_t::go_on}) {
+        ASSERT_TRUE(eventually([&] {
+            const auto question = newest().question;
+            return question && !asked.ends_with(std::string(question->path.view()) + " ");
+        }));
+        asked += std::string(newest().question->path.view()) + " ";
+        on_ui([&](files_t& files) { files.answer(newest().id, newest().question->id, choice, false); });
+    }
+    const auto ended = wait_for_end();
+    EXPECT_TRUE(asked == "d/a d/b d " || asked == "d/b d/a d ") << asked;
+    EXPECT_EQ(ended.state, state_t::failed) << "the folder isn't empty";
+    EXPECT_EQ(ended.failed_items, 1u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(there() / "d"), {}), 1);
+    EXPECT_EQ(remove({"d"}).state, state_t::done);
+    EXPECT_EQ(tree(there()), "other=3");
+}
+
+// Between the choice and the deletion, others use the same names.
+TEST_F(files_of_a_session, are_deleted_only_where_they_are_still_the_same) {
+    write(there() / "d/inner/file", "old");
+    write(there() / "d/moved", "kept");
+    write(outside() / "victim/file", "safe");
+    begin_transfer([](files_t& files) { files.remove(files.there(), {"d"}); }, file_choice_t{});
+    ASSERT_TRUE(eventually([&] { return newest().question.has_value(); }));
+    fs::rename(there() / "d/inner", there() / "elsewhere");
+    fs::create_symlink(outside() / "victim", there() / "d/inner");
+    fs::remove(there() / "d/moved");
+    write(there() / "d/moved", "new");
+    on_ui([&](files_t& files) {
+        files.answer(newest().id, newest().question->id, file_choice_t::go_on, true);
+    });
+    EXPECT_EQ(wait_for_end().state, state_t::failed);
+    EXPECT_EQ(read(outside() / "victim/file"), "safe");
+    EXPECT_EQ(read(there() / "elsewhere/file"), "old");
+    EXPECT_EQ(read(there() / "d/moved"), "new");
+}
+
+TEST_F(files_of_a_session, are_listed_and_followed_on_both_computers) {
+    for (const bool is_here : {true, false}) {
+        const fs::path folder = is_here ? here() : there();
+        write(folder / "a.txt", "1");
+        write(folder / "b.log", "12");
+        fs::create_directory(folder / "d");
+        std::mutex mutex;
+        std::map<std::string, uint64_t> shown;
+        bool is_whole = false;
+        io_result_t end = io_ok;
+        file_call_t call;
+        on_ui([&](files_t& files) {
+            file_system_t& system = is_here ? static_cast<file_system_t&>(files.here()) : files.there();
+            call = system.list("*.TXT;*.md", [&](const folder_news_t& news) {
+                const std::lock_guard guard(mutex);
+                for (const auto& info : news.removed)
+                    shown.erase(std::string(info.path.view()));
+                for (const auto* const infos : {&news.added, &news.changed}) {
+                    for (const auto& info : *infos)
+                        shown[std::string(info.path.view())] = info.size;
+                }
+                is_whole |= news.result == io_ok;
+                end = news.result == io_async_operation ? end : news.result;
+            });
+        });
+        const auto shows = [&](const std::map<std::string, uint64_t>& wanted) {
+            return eventually([&] {
+                const std::lock_guard guard(mutex);
+                return is_whole && shown == wanted;
+            });
+        };
+        EXPECT_TRUE(shows({{"a.txt", 1}, {"d", 0}}));
+        write(folder / "a.txt", "123");
+        write(folder / "c.txt", "1");
+        write(folder / "c.log", "1");
+        fs::remove(folder / "d");
+        EXPECT_TRUE(shows({{"a.txt", 3}, {"c.txt", 1}}));
+        fs::rename(folder / "a.txt", folder / "z.txt");
+        EXPECT_TRUE(shows({{"z.txt", 3}, {"c.txt", 1}}));
+        if (!is_here) { // and hears when nobody is there any more
+            host->set_active(false);
+            viewer->set_active(false);
+            EXPECT_TRUE(eventually([&] {
+                const std::lock_guard guard(mutex);
+                return end != io_ok;
+            }));
+        }
+        on_ui([&](files_t&) { call = nullptr; });
+    }
+}
+
+TEST_F(files_of_a_session, are_found_under_what_is_typed) {
+    fs::create_directories(here() / "a*");
+    fs::create_directories(here() / "abc");
+    fs::create_directories(here() / "$HOME");
+    fs::create_directories(here() / "sp ace");
+    write(here() / "file", "");
+    fs::create_directories(there() / "$HOME");
+    const struct {
+        std::string typed;
+        const char* opened; // below the first folder; null: it fails
+    } cases[] = {{"a*", "/a*"},
+                 {"$HOME", "/$HOME"},
+                 {"  \"" + here().string() + "/sp ace/\" ", "/sp ace"},
+                 {here().string() + "/ab?", "/abc"},
+                 {"file", nullptr},
+                 {"missing", nullptr}};
+    for (const auto& [typed, opened] : cases) {
+        SCOPED_TRACE(typed);
+        ASSERT_EQ(open(viewer->files->here(), here()), io_ok);
+        EXPECT_EQ(open(viewer->files->here(), typed), opened ? io_ok : io_no_such_directory);
+        on_ui([&](files_t& files) {
+            EXPECT_EQ(files.here().folder().path.c_str(), here().string() + (opened ? opened : ""));
+        });
+    }
+    EXPECT_EQ(open(viewer->files->there(), "$HOME"), io_ok);
+    EXPECT_EQ(open(viewer->files->there(), "missing"), io_no_such_directory);
+}
+
+} // namespace
+
+} // namespace app

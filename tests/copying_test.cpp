@@ -1,0 +1,214 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "channels/files/files.h"
+#include "desktop/test_bus.h"
+#include "test_pair.h"
+
+// Files go from one computer to the other, through all the processes between them.
+namespace app {
+namespace {
+
+using copying = machines_test_t;
+using state_t = peer::transfer_t::state_t;
+namespace fs = std::filesystem;
+
+constexpr char files_allowed[] = "kl.security.permission_profiles._default.permissions.file_manager=1\\n";
+
+// A session whose viewer has his folder /tmp/here open, and the host's /tmp/there.
+class copying_session_t {
+public:
+    copying_session_t(test_frontend_t& frontend, const std::string& address)
+        : frontend_(frontend), session_(frontend.call(view_, {.address = address, .password = password})) {
+        EXPECT_TRUE(view_.has_heard("state 4")) << view_.heard();
+        frontend_.on_ui([&] { heard_ = files().transfers({this, &copying_session_t::on_transfer}); });
+        open();
+    }
+    ~copying_session_t() {
+        frontend_.on_ui([&] { heard_ = here_ = there_ = list_ = nullptr; });
+        frontend_.end(session_);
+    }
+
+    files_t& files() { return *session_->find<files_t>(); }
+    void open() { // anew, where the host's process is a new one
+        std::atomic<int> opened = 0;
+        frontend_.on_ui([&] {
+            const auto count = [&](io_result_t result, const string_t&) { opened += result == io_ok; };
+            here_ = files().here().open("/tmp/here", count);
+            there_ = files().there().open("/tmp/there", count);
+        });
+        EXPECT_TRUE(eventually([&] { return opened == 2; }));
+    }
+    io_result_t open_there(const char* folder) {
+        return answer_to([&](const auto& then) {
+            there_ =
+                files().there().open(folder, [then](io_result_t result, const string_t&) { then(result); });
+        });
+    }
+    io_result_t list_there() {
+        return answer_to([&](const auto& then) {
+            list_ = files().there().list("", [then](const folder_news_t& news) { then(news.result); });
+        });
+    }
+    void copy(bool is_upload) {
+        newest_ = UINT32_MAX;
+        frontend_.on_ui([&] {
+            if (is_upload)
+                files().copy(files().here(), {"up"});
+            else
+                files().copy(files().there(), {"down"});
+        });
+    }
+    state_t wait_for_end() {
+        state_t state{};
+        EXPECT_TRUE(eventually([&] {
+            frontend_.on_ui([&] { state = known_[newest_]; });
+            return state >= state_t::done;
+        }));
+        return state;
+    }
+
+private:
+    template <class Ask>
+    io_result_t answer_to(Ask ask) {
+        const auto answer = std::make_shared<std::atomic<uint32_t>>(io_async_operation);
+        frontend_.on_ui([&] { ask([answer](io_result_t result) { *answer = result; }); });
+        EXPECT_TRUE(eventually([&] { return *answer != io_async_operation; }));
+        return static_cast<io_result_t>(answer->load());
+    }
+    void on_transfer(const peer::transfer_t& transfer) {
+        if (!known_.contains(transfer.id))
+            newest_ = transfer.id;
+        known_[transfer.id] = transfer.state;
+        if (transfer.state == state_t::asking)
+            files().answer(transfer.id, transfer.question->id, file_choice_t::go_on, true);
+    }
+
+    test_frontend_t& frontend_;
+    test_view_t view_;
+    std::unique_ptr<session_t> session_;
+    file_call_t here_, there_, list_, heard_;
+    std::map<uint32_t, state_t> known_; // only for the windows' thread, as the next one
+    std::atomic<uint32_t> newest_ = UINT32_MAX;
+};
+
+// One after the other dies in the midst of a copy. What has come isn't sent again.
+TEST_F(copying, goes_on_after_the_death_of_each_process) {
+    constexpr uint64_t size = 20'000'000, enough = 5'000'000;
+    pair_t pair(files_allowed);
+    const auto make = [](const computer_t& computer, const std::string& folder) {
+        computer.machine.output("mkdir -p " + folder + " && head -c " + std::to_string(size) +
+                                    " /dev/urandom >" + folder + "/large",
+                                anna);
+        computer.machine.output(
+            "tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 100mbit "
+            "burst 64k latency 50ms");
+    };
+    make(pair.viewer, "/tmp/here/up");
+    make(pair.host, "/tmp/there/down");
+    const auto traffic = [&] {
+        return std::stoull("0" + pair.host.machine.output("awk '/cable/ { print $2 + $10 }' /proc/net/dev"));
+    };
+    const auto start_copy = [&](bool is_upload, bool succeeds) {
+        return pair.viewer.machine.run([is_upload, succeeds] {
+            become(anna, "anna", display);
+            test_frontend_t frontend;
+            copying_session_t session(frontend, "10.0.0.2");
+            session.copy(is_upload);
+            EXPECT_TRUE(session.wait_for_end() == state_t::done || !succeeds);
+        });
+    };
+    for (const bool is_upload : {false, true}) {
+        const fs::path from = (is_upload ? pair.viewer.machine.file("/tmp/here/up/large")
+                                         : pair.host.machine.file("/tmp/there/down/large"));
+        const fs::path folder =
+            is_upload ? pair.host.machine.file("/tmp/there/up") : pair.viewer.machine.file("/tmp/here/down");
+        const auto part_size = [&] {
+            uint64_t found = 0;
+            std::error_code error;
+            for (const auto& entry : fs::directory_iterator(folder, error))
+                found += entry.path().string().ends_with(".part") ? entry.file_size(error) : 0;
+            return found;
+        };
+        for (const std::string victim : {"viewer", "backend", "service"}) {
+            SCOPED_TRACE(victim + (is_upload ? ", upload" : ", download"));
+            fs::remove_all(folder);
+            child_process_t viewer = start_copy(is_upload, false);
+            ASSERT_TRUE(eventually([&] { return part_size() > enough; }));
+            if (victim == "backend")
+                pair.host.machine.output("pkill -9 -f -- --backend");
+            else if (victim == "service")
+                pair.host.service.reset();
+            viewer.kill();
+            EXPECT_FALSE(fs::exists(folder / "large"));
+            if (victim == "service")
+                pair.host.start_service();
+
+            const uint64_t before = traffic();
+            EXPECT_EQ(start_copy(is_upload, true).wait(), 0);
+            EXPECT_TRUE(read_file((folder / "large").string()) == read_file(from.string()));
+            EXPECT_EQ(part_size(), 0u);
+            EXPECT_LT(traffic() - before, size - enough / 2);
+        }
+    }
+}
+
+TEST_F(copying, leaves_nothing_on_a_full_disk) {
+    pair_t pair(files_allowed);
+    pair.host.machine.output(
+        "mkdir -p /tmp/there/down && cd /tmp/there/down && head -c 9000000 /dev/urandom | tee a b >c", anna);
+    pair.viewer.machine.output(
+        "mkdir /tmp/here && mount -t tmpfs -o size=20m none /tmp/here && chmod 777 /tmp/here");
+    pair.view([](test_frontend_t& frontend) {
+        copying_session_t session(frontend, "10.0.0.2");
+        session.copy(false);
+        EXPECT_EQ(session.wait_for_end(), state_t::failed);
+        for (const auto& entry : fs::recursive_directory_iterator("/tmp/here")) {
+            EXPECT_TRUE(entry.is_directory() || entry.file_size() == 9'000'000) << entry.path();
+            EXPECT_FALSE(entry.path().string().ends_with(".part"));
+        }
+    });
+}
+
+// Root's service lets a viewer in: he has the rights of whoever sits at the screen, and no others.
+TEST_F(copying, has_the_rights_of_the_user_at_the_screen) {
+    computer_t viewer(""), host("");
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.start_service();
+    viewer.machine.output("mkdir -p /tmp/here/up && echo text >/tmp/here/up/file", anna);
+    host.machine.output("mkdir -p /tmp/there/down /etc/kelvane; chmod 777 /tmp/there; "
+                        "echo secret >/tmp/there/down/secret; echo known >/tmp/there/down/known; "
+                        "chmod 600 /tmp/there/down/secret; printf '" +
+                        std::string(files_allowed) + "' >/etc/kelvane/system.conf");
+    const child_process_t login_manager = host.machine.run([] { run_login_manager(display, anna); });
+    std::vector<std::string> environment = host.environment();
+    environment.insert(environment.end(), {"XDG_SEAT=seat0", "XDG_SESSION_ID=1"});
+    const child_process_t desktop =
+        host.machine.start({.arguments = {"sleep", "1000"}, .environment = environment, .user_id = anna});
+    std::string bus;
+    ASSERT_TRUE(eventually([&] { return !(bus = read_file(host.machine.file("/tmp/bus"))).empty(); }));
+    const child_process_t service = host.machine.start(
+        {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-id") == "0"; }));
+    EXPECT_EQ(host.machine.output("echo '" + std::string(password) + "' | " PROGRAM " --set-password"), "");
+
+    child_process_t session = viewer.machine.run([] {
+        become(anna, "anna", display);
+        test_frontend_t frontend;
+        copying_session_t copies(frontend, "10.0.0.2");
+        EXPECT_EQ(copies.open_there("/home/ben"), io_ok); // it is there, but
+        EXPECT_EQ(copies.list_there(), io_access_denied);
+        EXPECT_EQ(copies.open_there("/tmp/there"), io_ok);
+        copies.copy(true);
+        EXPECT_EQ(copies.wait_for_end(), state_t::done);
+        copies.copy(false);
+        EXPECT_EQ(copies.wait_for_end(), state_t::failed);
+    });
+    EXPECT_EQ(session.wait(), 0);
+    EXPECT_EQ(host.machine.output("stat -c %U /tmp/there/up/file"), "anna\n");
+    EXPECT_EQ(viewer.machine.output("ls -A /tmp/here/down"), "known\n");
+}
+
+} // namespace
+} // namespace app
