@@ -312,7 +312,6 @@ public:
         ADD_FAILURE() << "another installation's service";
     }
     void on_network(const ref_ptr<ipc::network_state_t>& /*state*/) override {}
-    void on_settings_page(uint8_t /*page*/) override {}
     void on_session(link_end_t link) override { offered = std::make_shared<link_end_t>(std::move(link)); }
 
     std::atomic<bool> has_service = false;

@@ -11,6 +11,7 @@
 #include "base/text/parse.h"
 #include "base/text/tokenizer.h"
 #include "net/endpoint.h"
+#include "ui/settings/names.h"
 
 namespace app {
 
@@ -71,26 +72,6 @@ constexpr struct {
     {"--remove-profile", process_mode_t{46}, started_by_t::users},
     {"--generate-gpt", generate_gpt, started_by_t::users},
     {"--config-restore-default", process_mode_t{49}, started_by_t::users},
-};
-
-constexpr struct {
-    char_view_t name;
-    uint32_t page;
-    bool is_for_admin = false;
-} settings_type_table[] = {
-    {"ui", 1},
-    {"security", 2, true},
-    {"security:set-password", 3, true},
-    {"privacy", 4},
-    {"video", 5},
-    {"audio", 6},
-    {"connection", 7, true},
-    {"capture", 8, true},
-    {"file_transfer", 9},
-    {"recording", 10, true},
-    {"about", 12},
-    {"printer", 13},
-    {"wol", 15, true},
 };
 
 constexpr struct {
@@ -155,11 +136,10 @@ std::optional<int32_t> signed_number(char_view_t text) {
 }
 
 uint32_t settings_page(char_view_t name, bool is_for_admin) {
-    for (const auto& type : settings_type_table) {
-        if (type.name == name && (type.is_for_admin || !is_for_admin))
-            return type.page;
-    }
-    throw parse_exception_t("Invalid settings type specified.");
+    const auto number = settings_number_of(name, is_for_admin);
+    if (!number)
+        throw parse_exception_t("Invalid settings type specified.");
+    return *number;
 }
 
 // What follows "--settings:"; nothing for the option alone.

@@ -36,6 +36,7 @@ public:
     frontend_t& operator=(const frontend_t&) = delete;
 
     void call(const command_line_args_t& arguments); // whom the command line names, if this program calls
+    void show_settings(uint32_t number) { window_->show_page(main_page_kind_t::settings, number); }
 
 private:
     // For the windows
@@ -75,7 +76,6 @@ private:
         network_ = state;
         window_->refresh();
     }
-    void on_settings_page(uint8_t page) override { window_->show_page(main_page_kind_t::settings, page); }
     void on_session(link_end_t link) override { window_->show_session(std::move(link)); }
 
     installation_t& installation_;
@@ -131,6 +131,8 @@ int run_frontend(const process_start_t& start, const role_t& role) {
             return 1;
         }
         made->call(start.arguments);
+        if (role.mode == mode::settings || start.arguments.show_settings)
+            made->show_settings(start.arguments.settings_type);
         ui.run();
         return 0;
     } catch (const exception_t& exception) {

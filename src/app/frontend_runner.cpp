@@ -131,11 +131,6 @@ void frontend_runner_t::add_handlers(service_client_t& service) {
     channel.add_handler(record_handler<ipc::network_state_t>([this](const auto& state) {
         tell([state](service_listener_t& listener) { listener.on_network(state); });
     }));
-    channel.remove_handler(ipc::settings_page_t::packet_info.type); // others have no use for it
-    channel.add_handler(record_handler<ipc::settings_page_t>([this](const auto& asked) {
-        if (asked->page != 0)
-            tell([page = asked->page](service_listener_t& listener) { listener.on_settings_page(page); });
-    }));
     channel.set_connect_handler([this, &channel] {
         const auto link = std::make_shared<link_end_t>(channel.accept());
         if (link->is_valid())

@@ -25,7 +25,6 @@ public:
     virtual void on_other_installation(bool is_called) = 0;
     // Now, and after each change. Null when the service goes, which is looked for again by itself.
     virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0;
-    virtual void on_settings_page(uint8_t page) = 0; // somebody asks for it
     // The other computer has switched sides: a session_t with this link shows it.
     virtual void on_session(link_end_t link) = 0;
 };

@@ -11,6 +11,8 @@ using enum layer_id_t;
 const role_t roles[] = {
     {mode::frontend, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::accept, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
+    {mode::settings, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
+    {mode::admin_settings, "admin", {.written = {system, service}}, true, run_admin_settings},
     {mode::backend, "backend", {.written = {user}, .only_read = {system}}, true, run_backend},
     {mode::unblock_input, "unblock", {}, true, unblock_input},
     {mode::local_service, "local_svc", {.written = {system, service}}, false, run_service},

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "actor/scheduler.h"
+#include "app/administrator.h"
 #include "app/end_signal.h"
 #include "app/program.h"
 #include "base/system/memory.h"
@@ -88,6 +89,7 @@ int run_service_with(const process_start_t& start, const role_t& role,
         node.start();
         app_controller_t controller(
             installation, {.disk = disk, .workers = pool.workers(), .bus = bus}, settings, socket, node);
+        serve_administrator(controller, installation, bus);
         if (beside)
             fiber::fiber_spawn([&] { beside(controller); });
         controller.run();

@@ -176,6 +176,12 @@ bool config_store_t::has_writable_value(char_view_t key) const {
     });
 }
 
+bool config_store_t::can_write(layer_id_t id) const {
+    const std::lock_guard guard(mutex_);
+    const config_layer_t* const layer = find_layer(id);
+    return layer && layer->is_writable();
+}
+
 bool config_store_t::write(layer_id_t id, char_view_t key, char_view_t value) {
     if (!config_key_is_valid(key))
         throw invalid_argument_exception_t("key");

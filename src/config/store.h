@@ -109,6 +109,7 @@ public:
     // Everything under the prefix, each name once with its highest value: layer by layer, and sorted in each.
     array_t<config_entry_t> list_keys(char_view_t prefix) const;
     bool has_writable_value(char_view_t key) const; // a file holds it: somebody has set it
+    bool can_write(layer_id_t layer) const;         // this process may change that layer's file
 
     // Both are saved at the end of a batch, or else at once. What can't be saved holds for the life of the
     // process, and is tried again with the next change.

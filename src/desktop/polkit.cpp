@@ -91,7 +91,7 @@ bus_task_t<polkit_answer_t> decide(bus_thread_t& bus, const process_info_t& proc
         co_return polkit_answer_t::missing;
     if (!has_agent(process.user_id)) {
         log_write_l6(log(), "User %u has nothing that could ask for a password", process.user_id);
-        co_return polkit_answer_t::refused;
+        co_return polkit_answer_t::missing;
     }
     co_return co_await check(bus, connection.get(), process, action);
 }

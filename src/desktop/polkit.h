@@ -10,8 +10,8 @@ class bus_thread_t;
 
 enum class polkit_answer_t {
     allowed,
-    refused, // also where the user has no desktop that could ask for a password
-    missing, // there is no polkit on this computer, or it doesn't answer
+    refused,
+    missing, // no polkit answers, or the user's desktop has nothing that could ask for a password
 };
 
 // Has polkit decide, in the service, whether a process may run a program as the administrator. The user may

@@ -83,7 +83,7 @@ protected:
 TEST_F(polkit, decides_about_the_process_that_wants_something) {
     bus_thread_t thread;
     const child_process_t allowed = start("settings", allowed_user);
-    EXPECT_EQ(ask(thread, allowed).get(), polkit_answer_t::refused) << "nothing could ask for a password";
+    EXPECT_EQ(ask(thread, allowed).get(), polkit_answer_t::missing) << "nothing could ask for a password";
     const child_process_t agent = start("lxpolkit", allowed_user);
     EXPECT_EQ(ask(thread, allowed).get(), polkit_answer_t::allowed);
     EXPECT_EQ(ask(thread, allowed, "/opt/other").get(), polkit_answer_t::refused);

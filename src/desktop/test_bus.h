@@ -2,6 +2,7 @@
 
 #include <gio/gio.h>
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <utility>
@@ -160,7 +161,8 @@ private:
 // in /tmp/bus.
 inline void run_login_manager(const std::string& display, uint32_t user_id = 1001,
                               const std::string& user_class = "user",
-                              const std::string& methods = "@a(ssss) []") {
+                              const std::string& methods = "@a(ssss) []",
+                              const std::function<void(const test_bus_t&)>& add_others = {}) {
     const test_bus_t bus;
     const test_service_t manager(
         bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
@@ -171,6 +173,8 @@ inline void run_login_manager(const std::string& display, uint32_t user_id = 100
                     "'Id': <'1'>, 'Service': <'gdm-password'>, 'TTY': <''>, 'Type': <'x11'>, 'Class': <'" +
                     user_class + "'>, 'Display': <'" + display + "'>}",
                 methods);
+    if (add_others)
+        add_others(bus);
     write_file("/tmp/bus", getenv("DBUS_SYSTEM_BUS_ADDRESS"));
     pause();
 }

@@ -45,7 +45,7 @@ struct session_request_t : packet_class_t<session_request_t, 0, 0> {
     void fields(record_io_t& io) override;
 };
 
-// Shows a page of the settings. The service's greeting has page 0, which asks for none.
+// Opens the administrator's window at that page of the settings. The service's greeting has page 0: none.
 struct settings_page_t : packet_class_t<settings_page_t, 42, 0> {
     uint8_t page = 0;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/views.h"
+#include "ui/main/general_menu.h"
 
 namespace app {
 
@@ -32,6 +33,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}},
                    {this, &main_window_t::call_typed}),
       connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
+      general_("list", tr("kl.menu.tooltip"), general_items(*this), [](bool) {}),
       window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
     bar_address_.add(status_);
@@ -45,6 +47,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                             tools_,
                             centered(page_title_),
                             page_tools_));
+    tabs_.strip_end().add(centered(general_), gap({5, 0}));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     tabs_.on_select({this, &main_window_t::on_select});

@@ -4,6 +4,7 @@
 
 #include "ui/main/first_page.h"
 #include "ui/main/page.h"
+#include "ui/session/menu_button.h"
 #include "ui/session/session_page.h"
 #include "ui/toolkit/shield.h"
 #include "ui/toolkit/tabs.h"
@@ -26,7 +27,7 @@ public:
     void show_session(link_end_t link); // after the other computer has switched sides
     void refresh();                     // what application_t::network() says has changed
     // Once there is no session, and its user has read why: now, or after the last one.
-    void when_free(callable_t<void()> call);
+    void when_free(callable_t<void()> call) override;
     void show_page(main_page_kind_t kind, uint32_t section = 0) override;
     void close_page(main_page_kind_t kind) override;
     const string_t& called() const { return called_; } // the address of the last call
@@ -73,6 +74,7 @@ private:
     row_t tools_{{.spacing = 10}};
     label_t page_title_{"", {.font = "DejaVu Sans 12"}};
     row_t page_tools_;
+    menu_button_t general_;
     std::map<main_page_kind_t, std::unique_ptr<page_t>> pages_;
     tab_view_t tabs_;
     window_t window_;

@@ -2,6 +2,8 @@
 #include <vector>
 
 #include "ui/main/page.h"
+#include "ui/settings/licences_tab.h"
+#include "ui/settings/tab.h"
 
 namespace app {
 
@@ -12,8 +14,16 @@ struct page_row_t {
     std::unique_ptr<page_t> (*make)(page_frame_t& frame);
 };
 
+template <class Page>
+std::unique_ptr<page_t> make(page_frame_t& frame) {
+    return std::make_unique<Page>(frame);
+}
+
 // New sessions and the session itself belong to the window.
-const std::vector<page_row_t> rows = {};
+const std::vector<page_row_t> rows = {
+    {main_page_kind_t::settings, make<settings_tab_t>},
+    {main_page_kind_t::licences, make<licences_tab_t>},
+};
 
 } // namespace
 

@@ -1,8 +1,10 @@
 #include "ui/toolkit/gtk_thread.h"
 
 #include <X11/Xresource.h>
+#include <dlfcn.h>
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 
 #include "base/errors/exception.h"
 #include "display/x_dispatcher.h"
@@ -136,6 +138,15 @@ extern "C" const char* __tsan_default_suppressions() {
            "race:swrast_dri.so\n"
            "mutex:libgdk\n"
            "mutex:libgtk\n";
+}
+
+// Where GDK asks for what the desktop has set, this function answers in its place: an executable's own comes
+// before a library's. A window of root's stands on the X server of somebody else, whose settings can name
+// modules and themes, which GTK loads code for. So root takes none.
+extern "C" gboolean gdk_screen_get_setting(GdkScreen* screen, const gchar* name, GValue* value) {
+    static const auto original =
+        reinterpret_cast<decltype(&gdk_screen_get_setting)>(dlsym(RTLD_NEXT, "gdk_screen_get_setting"));
+    return getuid() != 0 && original && original(screen, name, value);
 }
 
 gtk_thread_t::gtk_thread_t() {

@@ -83,6 +83,11 @@ void window_t::set_full_screen(bool on) {
 void window_t::set_above(bool on) {
     gtk_window_set_keep_above(GTK_WINDOW(gtk()), on);
 }
+// Some window managers fall over a window that still asks for attention when it goes.
+void window_t::hide() {
+    gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE);
+    set_visible(false);
+}
 void window_t::ask_for_attention() {
     gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), TRUE);
 }

@@ -22,7 +22,7 @@ public:
 
     void show();       // and bring it to the front
     void show_aside(); // to the front, too, but the keyboard stays where it is
-    void hide() { set_visible(false); }
+    void hide();
     void minimize();
     void set_title(const string_t& title);
     void move(point_t corner); // in pixels of the screen

@@ -1,0 +1,34 @@
+#include "desktop/open.h"
+
+#include <gio/gio.h>
+
+#include "base/errors/log.h"
+#include "config/program_texts.h"
+
+namespace app {
+
+namespace {
+
+bool open_uri(const char* uri) {
+    GError* error = nullptr;
+    if (g_app_info_launch_default_for_uri(uri, nullptr, &error))
+        return true;
+    log_write_l5("desktop", "%s can't be opened: %s", uri, error->message);
+    g_error_free(error);
+    return false;
+}
+
+} // namespace
+
+bool open_link(const url_t& link) {
+    return open_uri(url_add_campaign_tags(link).to_text().c_str());
+}
+
+bool open_path(const string_t& path) {
+    gchar* const uri = g_filename_to_uri(path.c_str(), nullptr, nullptr); // none for a path that isn't whole
+    const bool is_open = uri && open_uri(uri);
+    g_free(uri);
+    return is_open;
+}
+
+} // namespace app

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "config/program_texts.h"
+#include "ui/settings/panel.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+
+// The settings of the whole computer, in a window of their own, which only root's process shows.
+class admin_window_t {
+public:
+    admin_window_t(application_t& application, uint32_t number) // see names.h; 0 is the first page
+        : panel_(application, nullptr),
+          window_({.title = window_title(application.surroundings().settings), .size = {1200, 800}}, panel_) {
+        window_.on_close([&application] { application.end(); });
+        show(number);
+    }
+    void show(uint32_t number) { // and bring it to the front
+        window_.show();
+        panel_.show(number);
+    }
+
+private:
+    settings_panel_t panel_;
+    window_t window_;
+};
+
+} // namespace app

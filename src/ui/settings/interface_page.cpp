@@ -1,0 +1,89 @@
+#include "ui/settings/interface_page.h"
+
+#include <algorithm>
+
+#include "config/program_texts.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr button_style_t wide = {
+    .fill = rgb(204, 208, 196), .has_outline = false, .is_bold = true, .size = {500, 37}};
+
+} // namespace
+
+interface_page_t::interface_page_t(const settings_place_t& place)
+    : settings_page_t(place),
+      is_automatic_(place, "kl.ui.lang.auto", {this, &interface_page_t::show_language}),
+      language_(place, "kl.ui.lang", {this, &interface_page_t::show_language}),
+      was_automatic_(is_automatic_.get()), old_language_(language_.get()),
+      languages_({}, {this, &interface_page_t::choose_language}),
+      restart_(tr("kl.cfg.ui.lang.hint"), {this, &interface_page_t::restart}, wide),
+      alias_(place, "kl.vorlix.alias", {this, &interface_page_t::show_alias}),
+      alias_text_("", {.font = "DejaVu Sans 12 bold"}),
+      choose_alias_(
+          tr("kl.connect.share.choose_alias"),
+          [this] { this->place().main_window->show_page(main_page_kind_t::alias); }, wide),
+      shows_id_(place, "kl.ui.alias_or_id", {.text = tr("kl.cfg.ui.id_or_alias")}),
+      rises_on_chat_(place, "kl.ui.to_top_on_chat", {.text = tr("kl.cfg.ui.to_top_on_chat")}),
+      hides_column_(
+          place, "kl.roster.adv_view",
+          {.text = string_format(runtime_format(tr("kl.cfg.ui.hide_sidebar")), tr("kl.connect.title"))}),
+      shows_connect_(place, "kl.ui.show_connect_group",
+                     {.text = string_format(runtime_format(tr("kl.cfg.ui.show_connect_group")),
+                                            tr("kl.connect.connect"), tr("kl.connect.title"))}) {
+    string_array_t names = {tr("kl.cfg.ui.lang.auto")};
+    for (const language_t& language : languages())
+        names.push(language.name);
+    languages_.set_texts(names);
+    shows_connect_.set_visible(place.settings.read_bool("kl.features.connect").value_or(false));
+    show_language();
+    show_alias();
+    add(section(tr("kl.cfg.ui.lang"), languages_, restart_));
+    if (has_page(main_page_kind_t::alias) || alias_is_full(place.settings))
+        add(section(tr("kl.sys_info.alias"), alias_text_, choose_alias_));
+    add(section(tr("kl.cfg.ui.misc"), shows_id_, rises_on_chat_, hides_column_, shows_connect_));
+}
+
+void interface_page_t::show_language() {
+    const auto known = std::ranges::find_if(
+        languages(), [code = language_.get()](const language_t& language) { return code == language.code; });
+    if (is_automatic_.get())
+        languages_.choose(0);
+    else if (known != languages().end())
+        languages_.choose(static_cast<uint32_t>(known - languages().begin()) + 1);
+    else
+        languages_.choose({});
+    const string_t why = language_.why_locked();
+    languages_.set_enabled(why.is_empty());
+    languages_.set_tooltip(why);
+    restart_.set_enabled(is_automatic_.get() != was_automatic_ ||
+                         (!was_automatic_ && language_.get() != old_language_));
+}
+
+void interface_page_t::choose_language() {
+    const uint32_t chosen = languages_.chosen().value_or(0);
+    const config_batch_t batch(place().settings);
+    if (chosen > 0)
+        language_.set(languages()[chosen - 1].code);
+    is_automatic_.set(chosen == 0);
+}
+
+void interface_page_t::restart() {
+    application_t& application = place().application;
+    application.open_window({});
+    place().main_window->when_free([&application] { application.end(); });
+}
+
+void interface_page_t::show_alias() {
+    const bool has_alias = alias_is_full(place().settings);
+    alias_text_.set_text(alias_.get());
+    alias_text_.set_visible(has_alias);
+    choose_alias_.set_visible(!has_alias);
+    choose_alias_.set_enabled(
+        alias_offer_global(place().settings, !place().settings.can_write(layer_id_t::system)));
+}
+
+} // namespace app

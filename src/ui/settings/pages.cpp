@@ -1,0 +1,68 @@
+#include "ui/settings/pages.h"
+
+#include "ui/settings/about_page.h"
+#include "ui/settings/capture_page.h"
+#include "ui/settings/display_page.h"
+#include "ui/settings/interface_page.h"
+#include "ui/settings/network_page.h"
+#include "ui/settings/privacy_page.h"
+#include "ui/settings/security_page.h"
+
+namespace app {
+
+namespace {
+
+template <class Page>
+std::unique_ptr<settings_page_t> make(const settings_place_t& place) {
+    return std::make_unique<Page>(place);
+}
+
+using enum settings_row_t::windows_t;
+using namespace settings_number;
+
+constexpr char enabled[] = "kl.ui.cfg_enabled";
+
+const settings_row_t rows[] = {
+    {interface,
+     "kl.cfg.ui.title",
+     "interface",
+     {enabled, "kl.ui.cfg_enable_interface"},
+     user,
+     make<interface_page_t>},
+    {security,
+     "kl.cfg.sec.title",
+     "shield",
+     {enabled, "kl.ui.cfg_enable_security"},
+     both,
+     make<security_page_t>,
+     "kl.cfg.sec.unlock"},
+    {privacy,
+     "kl.cfg.priv.title",
+     "privacy",
+     {enabled, "kl.ui.cfg_enable_privacy"},
+     user,
+     make<privacy_page_t>},
+    {display,
+     "kl.cfg.video.title",
+     "monitor",
+     {enabled, "kl.ui.cfg_enable_video"},
+     user,
+     make<display_page_t>},
+    {connection,
+     "kl.cfg.connection.title",
+     "network",
+     {enabled, "kl.ui.cfg_enable_connection"},
+     both,
+     make<network_page_t>,
+     "kl.cfg.connection.unlock"},
+    {capture, "kl.cfg.capture.title", "capture", {"kl.ui.cfg_enable_capture"}, user, make<capture_page_t>},
+    {about, "kl.about.title", "information", {}, user, make<about_page_t>, nullptr, true},
+};
+
+} // namespace
+
+std::span<const settings_row_t> settings_rows() {
+    return rows;
+}
+
+} // namespace app

@@ -1,0 +1,124 @@
+#include "ui/settings/panel.h"
+
+#include <algorithm>
+
+#include "base/processes/process.h"
+#include "config/setup.h"
+#include "desktop/gksu.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr color_t unlock_red = rgb(236, 28, 36);
+
+// A user's own installation has no administrator: this process writes the secrets, too.
+bool open_files(config_store_t& settings) {
+    if (!settings.can_write(layer_id_t::system))
+        return false;
+    if (!settings.can_write(layer_id_t::service))
+        config_add_file_layer(settings, layer_id_t::service, false);
+    return true;
+}
+
+} // namespace
+
+settings_panel_t::settings_panel_t(application_t& application, page_frame_t* main_window)
+    : application_(application), main_window_(main_window),
+      is_locked_(!open_files(application.surroundings().settings)),
+      sections_(tr(main_window ? "kl.cfg.title" : "kl.cfg.glob_title")), area_(sections_),
+      port_(application.surroundings().ui) {
+    const config_store_t& settings = application.surroundings().settings;
+    for (const settings_row_t& row : settings_rows()) {
+        const bool is_on = std::ranges::all_of(
+            row.switches, [&](const char* key) { return settings.read_bool(key).value_or(false); });
+        if (!is_on || (!main_window && row.windows == settings_row_t::windows_t::user))
+            continue;
+        if (row.is_apart)
+            sections_.add_gap();
+        sections_.add(tr(row.title), {row.drawing, 20}, [this, &row] { return make(row); });
+        rows_.push_back(&row);
+    }
+    add(grow(area_));
+    port_.open();
+    if (main_window) {
+        application_.service().add_handler(record_handler<ipc::settings_page_t>([this](const auto& refused) {
+            if (refused->page != 0) // as that of the greeting
+                port_.post([this, number = refused->page] { unlock_by_hand(number); });
+        }));
+    }
+    if (!rows_.empty())
+        sections_.select(0);
+}
+
+settings_panel_t::~settings_panel_t() {
+    port_.close();
+    if (main_window_)
+        application_.service().remove_handler(ipc::settings_page_t::packet_info.type);
+}
+
+settings_place_t settings_panel_t::place_for(const settings_row_t& row) {
+    const bool is_computers = row.windows == settings_row_t::windows_t::both;
+    return {.application = application_,
+            .settings = application_.surroundings().settings,
+            .dialogs = area_,
+            .main_window = main_window_,
+            .layer = is_computers ? layer_id_t::system : layer_id_t::user,
+            .unlock = {this, &settings_panel_t::unlock},
+            .is_locked = is_computers && is_locked_};
+}
+
+std::unique_ptr<widget_t> settings_panel_t::make(const settings_row_t& wanted) {
+    const settings_place_t place = place_for(wanted);
+    std::unique_ptr<settings_page_t> page = wanted.make(place);
+    pages_[wanted.number] = page.get();
+    auto whole = column({});
+    if (place.is_locked && wanted.unlock) {
+        button_style_t style = filled(unlock_red);
+        style.drawing = {"elevation", 20, white};
+        style.is_bold = true;
+        style.size = {550, 50};
+        whole->add(row({.border = 15},
+                       button(
+                           tr(wanted.unlock), [this, number = wanted.number] { unlock(number); }, style),
+                       filler()));
+    }
+    whole->add(std::move(page));
+    return whole;
+}
+
+void settings_panel_t::show(uint32_t number) {
+    const uint32_t of_page = number == settings_number::set_password ? settings_number::security : number;
+    const auto found = std::ranges::find(rows_, of_page, &settings_row_t::number);
+    if (found == rows_.end())
+        return;
+    area_.close_dialog();
+    sections_.select(static_cast<uint32_t>(found - rows_.begin()));
+    pages_.at(of_page)->show_part(number);
+}
+
+void settings_panel_t::unlock(uint32_t number) {
+    ipc::settings_page_t wanted;
+    wanted.page = static_cast<uint8_t>(number);
+    application_.service().send(wanted);
+}
+
+void settings_panel_t::unlock_by_hand(uint32_t number) {
+    const string_t command =
+        string_format("%S --admin-settings:%S", exe_location().path, settings_name_of(number));
+    if (!find_gksu().is_empty() && run_with_gksu(command))
+        return;
+    auto typed = std::make_unique<entry_t>(entry_style_t{.is_read_only = true, .font = "Monospace 10"});
+    typed->set_text("sudo " + command);
+    auto dialog = std::make_unique<dialog_t>(
+        dialog_style_t{.drawing = {"elevation", 48}, .title = tr("kl.cfg.glob_title")});
+    dialog->set_content(label(tr("kl.cfg.unlock.by_hand"), wrapped), std::move(typed));
+    dialog->set_buttons(button(tr("kl.dlg.ok"), {dialog.get(), &dialog_t::close}, dialog_button));
+    dialog->on_escape({dialog.get(), &dialog_t::close});
+    area_.show_dialog(std::move(dialog));
+}
+
+} // namespace app

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+
+#include "ui/settings/pages.h"
+#include "ui/toolkit/section_view.h"
+
+namespace app {
+
+// The settings: a list of pages, and the one that is selected. The main window shows them in a tab, and the
+// administrator's window shows those of the whole computer.
+//
+// Where only the administrator can change a page, a button over it asks the service for his window.
+class settings_panel_t final : public column_t {
+public:
+    settings_panel_t(application_t& application, page_frame_t* main_window); // null: the administrator's
+    ~settings_panel_t() override;
+
+    void show(uint32_t number); // see names.h; one that isn't there changes nothing
+
+private:
+    settings_place_t place_for(const settings_row_t& row);
+    std::unique_ptr<widget_t> make(const settings_row_t& wanted);
+    void unlock(uint32_t number);
+    void unlock_by_hand(uint32_t number); // nothing here can ask for a password
+
+    application_t& application_;
+    page_frame_t* const main_window_;
+    const bool is_locked_;
+    std::vector<const settings_row_t*> rows_;    // by the list's index
+    std::map<uint32_t, settings_page_t*> pages_; // those that have been shown, by their numbers
+    section_view_t sections_;
+    dialog_area_t area_;
+    msg_port_t port_;
+};
+
+} // namespace app

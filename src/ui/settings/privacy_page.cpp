@@ -1,0 +1,50 @@
+#include "ui/settings/privacy_page.h"
+
+#include "base/files/directories.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+enum name_t : uint32_t { of_account = 1, own = 2 };
+
+} // namespace
+
+privacy_page_t::privacy_page_t(const settings_place_t& place)
+    : settings_page_t(place),
+      name_kind_(place, "kl.privacy.name.show",
+                 {{of_account, tr("kl.cfg.priv.name.acc")}, {own, tr("kl.cfg.priv.name.user")}}),
+      shown_name_(place, "kl.privacy.name.show", [this] { name_.set_visible(shown_name_.get() == own); }),
+      name_(place, "kl.privacy.name", {}, {.read = [this](const string_t& name) -> std::optional<string_t> {
+                if (name.is_empty()) // nobody is called so
+                    shown_name_.set(of_account);
+                return name;
+            }}),
+      picture_(place), preview_(place, "kl.privacy.bkgnd.show",
+                                {{3, tr("kl.cfg.priv.bkgnd.none")},
+                                 {0, tr("kl.cfg.priv.bkgnd.scrshot")},
+                                 {1, tr("kl.cfg.priv.bkgnd.acc")}}),
+      screenshots_(place, {.choice_key = "kl.privacy.scrshot.path_cfg",
+                           .folder_key = "kl.privacy.scrshot.path",
+                           .usual_folder = pictures_path(""),
+                           .usual = tr("kl.cfg.priv.scrshot.auto"),
+                           .custom = tr("kl.cfg.priv.scrshot.user")}),
+      chat_(place, {.choice_key = "kl.privacy.chat.path_cfg",
+                    .folder_key = "kl.privacy.chat.path",
+                    .usual_folder = documents_path("Kelvane"),
+                    .nowhere = tr("kl.cfg.priv.chat.none"),
+                    .usual = tr("kl.cfg.priv.chat.auto"),
+                    .custom = tr("kl.cfg.priv.chat.user")}) {
+    const auto is_on = [&place](const char* key) { return place.settings.read_bool(key).value_or(false); };
+    name_.set_visible(shown_name_.get() == own);
+    add(section(tr("kl.cfg.priv.name"), name_kind_, indented(name_)),
+        section(tr("kl.cfg.priv.image"), picture_));
+    if (is_on("kl.features.accept"))
+        add(section(tr("kl.cfg.priv.bkgnd"), preview_));
+    if (is_on("kl.features.connect"))
+        add(section(tr("kl.cfg.priv.scrshot"), screenshots_));
+    add(section(tr("kl.cfg.priv.chat"), chat_));
+}
+
+} // namespace app

@@ -1,0 +1,44 @@
+#include "ui/settings/profile_dialog.h"
+
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+profile_dialog_t::profile_dialog_t(question_t question)
+    : dialog_t({.drawing = {"policies", 32}, .title = question.title, .accent = warning_amber}),
+      question_(std::move(question)), choice_(question_.names, {this, &profile_dialog_t::check}),
+      name_({}, {this, &profile_dialog_t::confirm}),
+      confirm_(question_.confirm, {this, &profile_dialog_t::confirm}, filled(accept_green)),
+      cancel_(tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button) {
+    confirm_.set_size(dialog_button.size);
+    name_.on_change({this, &profile_dialog_t::check});
+    if (!question_.names.is_empty())
+        choice_.choose(0);
+    choice_.set_visible(!question_.names.is_empty());
+    name_.set_visible(question_.asks_for_name);
+    set_content(choice_, name_, error_);
+    set_buttons(confirm_, cancel_);
+    on_escape({this, &dialog_t::close});
+    check();
+}
+
+void profile_dialog_t::grab_focus() {
+    question_.asks_for_name ? name_.grab_focus() : choice_.grab_focus();
+}
+
+void profile_dialog_t::check() {
+    error_.set_text("");
+    confirm_.set_enabled(!question_.asks_for_name || !name_.text().is_empty());
+}
+
+void profile_dialog_t::confirm() {
+    if (!confirm_.is_enabled())
+        return;
+    const string_t error = question_.apply(choice_.chosen().value_or(0), name_.text());
+    if (error.is_empty())
+        close();
+    else
+        error_.set_text(error);
+}
+
+} // namespace app

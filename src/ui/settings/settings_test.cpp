@@ -1,0 +1,300 @@
+#include "ui/settings/test_settings.h"
+
+#include "base/bytes/encodings.h"
+#include "base/crypto/secrets.h"
+#include "security/password_strength.h"
+#include "security/permission_profiles.h"
+#include "ui/settings/controls.h"
+
+namespace app {
+namespace {
+
+struct high_screen_t { // on which all of a page is to be seen
+    high_screen_t() { test_screen = {1024, 1700}; }
+};
+class settings : private high_screen_t, public settings_test_t {};
+using namespace settings_number;
+
+// What each control stores, and where.
+struct control_t {
+    uint32_t page;
+    const char* text;
+    const char* file;
+    const char* line;
+};
+const control_t controls[] = {
+    {interface, "Show Kelvane ID instead of Alias", "user.conf", "kl.ui.alias_or_id=true"},
+    {interface,
+     "Upon receipt of a chat message bring the accept window to the foreground",
+     "user.conf",
+     "kl.ui.to_top_on_chat=true"},
+    {interface, "Hide sidebar in tab 'New Session'", "user.conf", "kl.roster.adv_view=false"},
+    {interface,
+     "Show tile 'Remote Device' in tab 'New Session'",
+     "user.conf",
+     "kl.ui.show_connect_group=false"},
+    {security, "Never show incoming session requests", "system.conf", "kl.security.interactive_access=2"},
+    {security, "Always show incoming session requests", "system.conf", "kl.security.interactive_access=0"},
+    {security,
+     "Allow other devices to save login information for this device",
+     "system.conf",
+     "kl.security.allow_logon_token=false"},
+    {security, "Clear all tokens", "service.conf", "kl.vorlix.token_salt="},
+    {security,
+     "Access my device's clipboard",
+     "system.conf",
+     "kl.security.permission_profiles._default.permissions.clipboard_files=0"},
+    {security,
+     "Create TCP tunnels",
+     "system.conf",
+     "kl.security.permission_profiles._default.permissions.tcp_tunnel=1"},
+    {security,
+     "Control my device's keyboard and mouse",
+     "system.conf",
+     "kl.security.permission_profiles._default.permissions.restart=0"},
+    {security,
+     "Restrict access to your device to the following Kelvane addresses:",
+     "system.conf",
+     "kl.security.acl_enabled=true"},
+    {security,
+     "Automatically close inactive incoming sessions",
+     "system.conf",
+     "kl.security.auto_disconnect.mode=1"},
+    {security, "Show the online status of remote devices", "system.conf", "kl.online_status.receive=false"},
+    {privacy, "Hide", "user.conf", "kl.privacy.image.show=0"},
+    {privacy, "Account Image", "user.conf", "kl.privacy.image.show=1"},
+    {privacy, "Deactivated", "user.conf", "kl.privacy.bkgnd.show=3"},
+    {privacy, "Screenshot", "user.conf", "kl.privacy.bkgnd.show=0"},
+    {privacy, "Disabled", "user.conf", "kl.privacy.chat.path_cfg=0"},
+    {privacy, "Default path", "user.conf", "kl.privacy.chat.path_cfg=1"},
+    {display, "Best reaction time", "user.conf", "kl.image.quality_preset=2"},
+    {display, "Show remote cursor", "user.conf", "kl.image.show_remote_cursor_option=1"},
+    {display, "Transmit hotkeys", "user.conf", "kl.image.suppress_keys=false"},
+    {display, "Follow remote cursor", "user.conf", "kl.image.follow_remote_cursor=true"},
+    {display, "Follow remote window focus", "user.conf", "kl.image.follow_remote_focus=1"},
+    {display, "Original size", "user.conf", "kl.image.viewmode=0"},
+    {display, "Use default settings", "user.conf", "kl.session.remember_settings=false"},
+    {capture, "Use XDamage workaround", "user.conf", "kl.image.use_xdamage_hack=true"},
+    {capture, "Use XDamage", "user.conf", "kl.image.use_xdamage=false"},
+};
+
+TEST_F(settings, are_stored_at_once) {
+    show(controls[0].page);
+    use_windows([&](test_desktop_t& desktop) {
+        for (const control_t& control : controls) {
+            test_windows().thread.send([&] { show(control.page); });
+            desktop.click(control.text);
+            EXPECT_TRUE(becomes(control.file, control.line)) << control.text;
+        }
+    });
+}
+
+TEST_F(settings, change_nothing_when_somebody_looks) {
+    for (const auto installation : {installation_t::own, installation_t::of_computer}) {
+        show(interface, installation);
+        store->save(layer_id_t::any);
+        const auto all = [&] {
+            return files.read("user.conf") + files.read("system.conf") + files.read("service.conf");
+        };
+        const std::string before = all();
+        for (const settings_row_t& row : settings_rows())
+            show(row.number);
+        close();
+        EXPECT_EQ(all(), before);
+        store.reset();
+    }
+}
+
+TEST_F(settings, open_with_any_malformed_value) {
+    show(interface);
+    for (const config_entry_t& entry : store->list_keys("kl.")) {
+        if (!entry.name.starts_with("features.") && !entry.name.starts_with("ui.cfg_"))
+            store->write(layer_id_t::service, "kl." + entry.name, "#x;:");
+    }
+    for (const settings_row_t& row : settings_rows())
+        show(row.number);
+    close();
+    for (const settings_row_t& row : settings_rows())
+        show(row.number);
+}
+
+TEST_F(settings, set_a_password_that_nobody_else_can_read) {
+    show(set_password);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Password:");
+        desktop.type("kitten");
+        desktop.wait_for("This password is too weak.");
+        desktop.press("ctrl+a");
+        desktop.type("Tr0ub4dor&3");
+        desktop.wait_for("This password is safe.");
+        desktop.press("Tab");
+        desktop.type("Tr0ub4dor&4");
+        desktop.wait_for("Passwords do not match.");
+        desktop.press("BackSpace");
+        desktop.type("3");
+        desktop.wait_for("This password is safe.");
+        desktop.press("Return");
+        desktop.wait_for("Enable unattended access");
+        EXPECT_TRUE(eventually([&] { return permission_profiles_t(*store).has_passwords(); }));
+        const permission_profile_t profile = permission_profiles_t(*store).get(profile_default);
+        EXPECT_EQ(profile.password, blob_to_hex(password_digest("Tr0ub4dor&3", blob_from_hex(profile.salt))));
+        EXPECT_NE(files.read("service.conf").find(profile.password.c_str()), std::string::npos);
+        EXPECT_EQ(files.read("system.conf").find(profile.password.c_str()), std::string::npos);
+
+        desktop.click("Enable unattended access"); // and without one again
+        EXPECT_TRUE(eventually([&] { return !permission_profiles_t(*store).has_passwords(); }));
+    });
+}
+
+TEST_F(settings, keep_profiles_apart_whatever_they_are_called) {
+    show(security);
+    use_windows([&](test_desktop_t& desktop) {
+        const auto add = [&](const char* name) {
+            desktop.click("Default");
+            desktop.click("Add Profile...");
+            desktop.wait_for("Add");
+            desktop.type(name);
+            desktop.press("Return");
+        };
+        add("a.b");
+        desktop.wait_for("The profile name contains invalid characters (.).");
+        desktop.press("Escape");
+        add("Friends");
+        desktop.wait_for("Friends");
+        desktop.click("Create TCP tunnels");
+        EXPECT_TRUE(eventually(
+            [&] { return permission_profiles_t(*store).get("Friends").has(permission_id_t::tcp_tunnel); }));
+        EXPECT_FALSE(permission_profiles_t(*store).get(profile_default).has(permission_id_t::tcp_tunnel));
+        desktop.click("Profile enabled");
+        EXPECT_TRUE(eventually([&] { return !permission_profiles_t(*store).get("Friends").is_enabled(); }));
+        test_windows().thread.send([&] {
+            close();
+            show(security);
+        });
+        desktop.click("Default");
+        desktop.click("Friends"); // though it is disabled
+        desktop.click("Profile enabled");
+        EXPECT_TRUE(eventually([&] { return permission_profiles_t(*store).get("Friends").is_enabled(); }));
+    });
+}
+
+TEST_F(settings, keep_what_is_half_written) {
+    show(security);
+    store->write(layer_id_t::system, "kl.security.auto_disconnect.mode", "1");
+    store->write(layer_id_t::system, "kl.security.acl_enabled", "true");
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("10");
+        desktop.press("ctrl+a");
+        desktop.type("25");
+        store->write(layer_id_t::system, "kl.security.auto_disconnect.timeout", "1200");
+        desktop.click("Apply");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.auto_disconnect.timeout=1500"));
+        desktop.click("25");
+        desktop.press("ctrl+a");
+        desktop.type("0");
+        desktop.press("Return");
+        desktop.wait_for("25");
+
+        desktop.click("Add an address");
+        desktop.type("123 456 789");
+        store->write(layer_id_t::system, "kl.security.acl_list", "anna@home:true");
+        desktop.press("Return");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true;123456789:true"));
+        desktop.wait_for("anna@home");
+        desktop.click("Add an address");
+        desktop.type("a;b");
+        desktop.press("Return");
+        desktop.click("Add an address");
+        desktop.press("Escape");
+        desktop.click("123456789");
+        desktop.click("Remove the selected address");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true"));
+    });
+}
+
+TEST_F(settings, change_a_proxy_only_when_they_are_applied) {
+    show(connection);
+    use_windows([&](test_desktop_t& desktop) {
+        const auto write = [&](const char* text) {
+            desktop.press("ctrl+a");
+            desktop.type(text);
+            desktop.press("Tab");
+        };
+        desktop.click("Use Proxy-Authentication");
+        desktop.click("Use a specific proxy server");
+        desktop.press("Tab");
+        write("proxy.example");
+        write("3128");
+        desktop.press("Tab"); // over the check box
+        write("anna");
+        write("secret");
+        EXPECT_TRUE(becomes("system.conf", "!kl.vorlix.proxy.mode=2"));
+        desktop.click("Apply");
+        for (const char* line : {"kl.vorlix.proxy.mode=2",
+                                 "kl.vorlix.proxy.addr=proxy.example",
+                                 "kl.vorlix.proxy.port=3128",
+                                 "kl.vorlix.proxy.auth=true",
+                                 "kl.vorlix.proxy.user=anna"})
+            EXPECT_TRUE(becomes("system.conf", line)) << line;
+        EXPECT_TRUE(becomes("service.conf", "kl.vorlix.proxy.pass=73656372657400"));
+        EXPECT_TRUE(becomes("system.conf", "!kl.vorlix.proxy.pass=73656372657400"));
+
+        desktop.click("7070"); // who changes something else keeps his login
+        write("8080");
+        desktop.click("Apply");
+        EXPECT_TRUE(becomes("system.conf", "kl.vorlix.listen_port=8080"));
+        EXPECT_TRUE(becomes("service.conf", "kl.vorlix.proxy.pass=73656372657400"));
+        EXPECT_TRUE(becomes("system.conf", "kl.vorlix.proxy.user=anna"));
+    });
+}
+
+TEST_F(settings, are_chosen_from_texts) {
+    store.emplace();
+    files.start_administrator(*store);
+    dialog_area_t area{label("")};
+    setting_choice_t choice(place(area),
+                            "kl.ui.window_title",
+                            {{"Kelvane", "Plain"}, {"Office", "At work"}, {"Home", "At home"}});
+    window_t window({.title = "test", .size = {300, 200}}, column({.border = 20}, choice));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Plain");
+        desktop.click("At work");
+        EXPECT_TRUE(becomes("user.conf", "kl.ui.window_title=Office"));
+        store->write(layer_id_t::user, "kl.ui.window_title", "Home"); // by somebody else
+        desktop.wait_for("At home");
+    });
+}
+
+TEST_F(settings, are_grey_where_somebody_else_decides) {
+    show(security, installation_t::of_computer);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Unlock Security Settings ...");
+        desktop.wait_for("Only the administrator of this device can change this setting.");
+        desktop.click("Never show incoming session requests");
+        desktop.click("Hear my device's sound output");
+        test_windows().thread.send([&] { show(capture); });
+        desktop.click("Use XDamage"); // his own
+        EXPECT_TRUE(becomes("user.conf", "kl.image.use_xdamage=false"));
+        EXPECT_EQ(files.read("system.conf").find("interactive_access"), std::string::npos);
+    });
+}
+
+TEST(password_strength, is_what_guessing_costs) {
+    const struct {
+        const char* password;
+        password_strength_t strength;
+    } cases[] = {
+        {"", password_strength_t::weak},
+        {"aaaaaaaaaaaa", password_strength_t::weak},
+        {"Ab1$xY9", password_strength_t::weak},
+        {"P@SSW0RD", password_strength_t::weak},
+        {"Ab1$xY9z", password_strength_t::medium}, // too short for more
+        {"Ab1$xY9z!Q", password_strength_t::safe},
+    };
+    for (const auto& [password, strength] : cases)
+        EXPECT_EQ(password_strength(password), strength) << password;
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "ui/settings/panel.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+// The settings as a page of the main window.
+class settings_tab_t final : public page_t {
+public:
+    explicit settings_tab_t(page_frame_t& frame)
+        : page_t(tr("kl.cfg.title"), {"gear"}), panel_(frame.application(), &frame) {
+        add(grow(panel_));
+    }
+    void show_section(uint32_t number) override {
+        if (number != 0)
+            panel_.show(number);
+    }
+
+private:
+    settings_panel_t panel_;
+};
+
+} // namespace app

@@ -1,0 +1,93 @@
+#include "ui/toolkit/section_view.h"
+
+#include "ui/toolkit/image.h"
+#include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
+
+namespace app {
+
+namespace {
+
+constexpr color_t section_red = rgb(252, 66, 54);
+constexpr text_style_t title_style = {.font = "DejaVu Sans 14", .color = section_red, .wraps = true};
+constexpr int32_t list_width = 300, content_width = 550;
+
+} // namespace
+
+class section_view_t::item_t final : public toggle_t {
+public:
+    item_t(const string_t& title, const drawing_t& drawing, const radio_group_t& group,
+           callable_t<void()> clicked)
+        : toggle_t(keys_t::space_and_return, buttons_t::any, true, &group), drawing_(drawing),
+          title_(title, wrapped) {
+        set_content(row({.spacing = 10, .border = 8}, gap({12, 0}), aligned(0, 0.5, image_), grow(title_)));
+        on_click(std::move(clicked));
+        on_look_changed();
+    }
+    spoken_role_t role() const override { return spoken_role_t::tab; }
+
+private:
+    void on_look_changed() override {
+        const color_t color = is_on() ? section_red : is_hovered() ? strong_blue : black;
+        title_.set_color(color);
+        drawing_.color = is_on() || is_hovered() ? color : dark_grey;
+        image_.set(drawing_);
+    }
+    void draw(cairo_t* to, extent_t size) override {
+        if (is_on())
+            fill(to, rect_t({0, scaled(4)}, {scaled(10), size.height - scaled(4)}), section_red);
+        if (is_focused())
+            frame(to, rect_t(size), strong_blue);
+    }
+
+    drawing_t drawing_;
+    image_t image_;
+    label_t title_;
+};
+
+section_view_t::section_view_t(const string_t& title)
+    : row_t({.panel = {.background = white}}), list_(), header_("", title_style), area_() {
+    row_t::add(
+        column({},
+               row({.border = 13}, gap({12, 0}), grow(label(title, title_style))),
+               gap({list_width, 0}),
+               list_),
+        column({.size = {1, -1}, .panel = {.background = line_grey}}),
+        grow(column({}, row({.border = 13}, grow(header_)), rule(), gap({content_width, 0}), grow(area_))));
+}
+
+section_view_t::~section_view_t() {
+    area_.clear();
+}
+
+void section_view_t::add(const string_t& title, const drawing_t& drawing, make_t make) {
+    const uint32_t index = count();
+    sections_.push_back({title,
+                         std::move(make),
+                         std::make_unique<item_t>(title, drawing, group_, [this, index] { select(index); })});
+    list_.add(*sections_.back().item);
+}
+
+void section_view_t::add_gap() {
+    list_.add(gap({-1, 30}));
+}
+
+void section_view_t::select(uint32_t index) {
+    section_t& section = sections_.at(index);
+    if (selected_ != index) {
+        if (!section.content) {
+            std::unique_ptr<widget_t> made = section.make();
+            section.content = made.get();
+            section.area = std::make_unique<scroll_area_t>(std::move(made));
+        }
+        selected_ = index;
+        section.item->set_on(true);
+        header_.set_text(section.title);
+        area_.clear();
+        area_.add(grow(*section.area));
+    }
+    if (on_select_)
+        on_select_();
+}
+
+} // namespace app

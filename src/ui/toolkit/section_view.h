@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+
+#include "ui/toolkit/layout.h"
+#include "ui/toolkit/toggle.h"
+
+namespace app {
+
+// A list of sections at the left, and beside it the one that is selected:
+//
+//   Settings       | Security
+//   [] Interface   |------------------------
+//   [] Security  < | ...
+//
+// A section is made when it is first shown, and then stays as it is.
+class section_view_t : public row_t {
+public:
+    using make_t = callable_t<std::unique_ptr<widget_t>()>;
+
+    explicit section_view_t(const string_t& title);
+    ~section_view_t() override;
+
+    void add(const string_t& title, const drawing_t& drawing, make_t make); // at the end; shows nothing yet
+    void add_gap();                                                         // before the next one
+    uint32_t count() const { return sections_.size(); }
+
+    // Also the one that is selected already. An index that is none raises.
+    void select(uint32_t index);
+    std::optional<uint32_t> selected() const { return selected_; }
+    widget_t* content(uint32_t index) const { return sections_.at(index).content; } // null until it is shown
+    void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }
+
+private:
+    class item_t;
+    struct section_t {
+        string_t title;
+        make_t make;
+        std::unique_ptr<item_t> item;
+        widget_t* content = nullptr;
+        std::unique_ptr<scroll_area_t> area = nullptr; // has it
+    };
+
+    radio_group_t group_;
+    std::vector<section_t> sections_;
+    std::optional<uint32_t> selected_;
+    callable_t<void()> on_select_;
+    column_t list_;
+    label_t header_;
+    column_t area_;
+};
+
+} // namespace app

@@ -1,0 +1,157 @@
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
+#include <gtest/gtest.h>
+
+#include "desktop/test_bus.h"
+#include "test_answer.h"
+#include "test_people.h"
+
+// Who may change the settings of the whole computer, where it is his screen, but not his computer.
+namespace app {
+namespace {
+
+using administrator = machines_test_t;
+
+// Everything by which GTK can be told to load a user's own code, on his X server.
+void set_hostile_x_settings(const std::string& display) {
+    const std::string theme = "/tmp/theme/gtk-2.0";
+    std::filesystem::create_directories(theme);
+    write_file(theme + "/gtkrc",
+               "style \"x\" { engine \"" WINDOW_TEXTS "\" {} } class \"GtkWidget\" style \"x\"\n");
+    const std::pair<std::string, std::string> settings[] = {{"Gtk/Modules", WINDOW_TEXTS},
+                                                            {"Net/ThemeName", "../../../tmp/theme"}};
+    std::string text(4, '\0');
+    const auto add_number = [&text](uint32_t value, size_t size) {
+        text.append(reinterpret_cast<const char*>(&value), size);
+    };
+    const auto add_text = [&](const std::string& value) {
+        text += value + std::string((4 - value.size() % 4) % 4, '\0');
+    };
+    add_number(1, 4);
+    add_number(std::size(settings), 4);
+    for (const auto& [name, value] : settings) {
+        add_number(1, 2); // a text
+        add_number(name.size(), 2);
+        add_text(name);
+        add_number(1, 4);
+        add_number(value.size(), 4);
+        add_text(value);
+    }
+    Display* const server = XOpenDisplay(display.c_str());
+    const Window window = XCreateSimpleWindow(server, DefaultRootWindow(server), 0, 0, 1, 1, 0, 0, 0);
+    const Atom property = XInternAtom(server, "_XSETTINGS_SETTINGS", False);
+    XChangeProperty(server,
+                    window,
+                    property,
+                    property,
+                    8,
+                    PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(text.data()),
+                    static_cast<int>(text.size()));
+    XSetSelectionOwner(server, XInternAtom(server, "_XSETTINGS_S0", False), window, CurrentTime);
+    XSync(server, False);
+    write_file("/tmp/has_x_settings", "");
+    pause();
+}
+
+// polkit, as far as it is asked: /tmp/consent has the answer.
+void add_polkit(const test_bus_t& bus) {
+    constexpr char name[] = "org.freedesktop.PolicyKit1", path[] = "/org/freedesktop/PolicyKit1/Authority",
+                   interface[] = "org.freedesktop.PolicyKit1.Authority";
+    static const test_service_t polkit(bus, name, path, {name, path, interface});
+    polkit.add_method(path, interface, "EnumerateActions", "s", "a(ssssssuuua{ss})", "ret = []");
+    polkit.add_method(path,
+                      interface,
+                      "CheckAuthorization",
+                      "(sa{sv})sa{ss}us",
+                      "(bba{ss})",
+                      "ret = (open('/tmp/consent').read() == 'yes', False, {})");
+}
+
+TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
+    person_t anna;
+    const child_process_t login_manager = anna.machine.run([&] {
+        run_login_manager(anna.desktop.display(), test_machine_t::anna, "user", "@a(ssss) []", add_polkit);
+    });
+    const child_process_t x_settings =
+        anna.machine.run([&] { set_hostile_x_settings(anna.desktop.display()); });
+    std::vector<std::string> environment = anna.environment();
+    environment.insert(environment.end(),
+                       {"XDG_SEAT=seat0", "XDG_SESSION_ID=1", "GTK_MODULES=" WINDOW_TEXTS});
+    const child_process_t session = anna.machine.start(
+        {.arguments = {"sleep", "1000"}, .environment = environment, .user_id = test_machine_t::anna});
+    std::string bus;
+    ASSERT_TRUE(eventually([&] { return (bus = read_file(anna.machine.file("/tmp/bus"))) != ""; }));
+    ASSERT_TRUE(
+        eventually([&] { return std::filesystem::exists(anna.machine.file("/tmp/has_x_settings")); }));
+    const child_process_t service = anna.machine.start(
+        {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+    ASSERT_TRUE(eventually([&] { return anna.machine.output(PROGRAM " --get-id") == "0"; }));
+
+    const child_process_t window = anna.start({PROGRAM, "--settings:security"});
+    const auto unlock = [&] { anna.desktop.click("Unlock Security Settings ..."); };
+    unlock(); // nothing could ask her for a password
+    const std::string command = "sudo " + std::string(PROGRAM) + " --admin-settings:security";
+    anna.desktop.wait_for(command);
+    anna.desktop.click("OK");
+
+    anna.machine.output("cp $(readlink -f $(command -v sleep)) /tmp/lxpolkit");
+    const child_process_t agent =
+        anna.machine.start({.arguments = {"/tmp/lxpolkit", "1000"}, .user_id = test_machine_t::anna});
+    write_file(anna.machine.file("/tmp/consent"), "no");
+    unlock();
+    sleep_ms(1000);
+    EXPECT_FALSE(anna.has("--admin-settings"));
+
+    write_file(anna.machine.file("/tmp/consent"), "yes");
+    unlock();
+    const auto find = [&] { // in a shell: its number, if there is exactly one
+        return anna.machine.output("echo -n $(pgrep -u 0 -f -- '[-]-admin-settings:security')");
+    };
+    std::string process;
+    ASSERT_TRUE(eventually([&] {
+        process = find();
+        return process != "" && anna.machine.output("DISPLAY=" + anna.desktop.display() +
+                                                    " xdotool search --onlyvisible --pid " + process) != "";
+    }));
+    if (const char* const folder = std::getenv("SHEET"))
+        anna.desktop.save_screenshot(std::string(folder) + "/administrator.png");
+    EXPECT_EQ(anna.machine.output("grep window_texts /proc/" + process + "/maps"), "");
+    EXPECT_EQ(anna.machine.output("tr '\\0' '\\n' </proc/" + process + "/environ | grep GTK_"), "");
+
+    unlock(); // it comes to the front, and stays the only one
+    sleep_ms(500);
+    EXPECT_EQ(find(), process);
+}
+
+using owner = machines_test_t;
+
+TEST_F(owner, lets_others_in_by_a_password_from_the_moment_when_it_is_set) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    const child_process_t settings = host.start({PROGRAM, "--settings:security:set-password"});
+    host.desktop.wait_for("Confirm Password:");
+    host.desktop.type("Tr0ub4dor&3");
+    host.desktop.press("Tab");
+    host.desktop.type("Tr0ub4dor&3");
+    host.desktop.wait_for("This password is safe.");
+    host.desktop.press("Return");
+    host.desktop.wait_for("Enable unattended access");
+    host.desktop.click("Control my device's keyboard and mouse");
+
+    viewer.open_window();
+    viewer.call("10.0.0.2");
+    viewer.desktop.wait_for("Valid password or user confirmation required.");
+    answer(viewer.desktop, "Tr0ub4dor&3", [&] {
+        return !viewer.desktop.shows("Valid password or user confirmation required.");
+    });
+    viewer.wait_until_in();
+    const point_t before = pointer_state(host.desktop).place;
+    viewer.desktop.move({400, 400});
+    viewer.desktop.move({500, 450});
+    sleep_ms(500);
+    EXPECT_EQ(pointer_state(host.desktop).place, before); // which that profile doesn't allow
+}
+
+} // namespace
+} // namespace app
