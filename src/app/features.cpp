@@ -1,6 +1,7 @@
 #include "app/features.h"
 
 #include "channels/chat.h"
+#include "channels/clipboard.h"
 #include "channels/files/files.h"
 #include "channels/sound_receiver.h"
 #include "channels/sound_sender.h"
@@ -10,6 +11,7 @@
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
+#include "ui/toolkit/desktop_clipboard.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -26,6 +28,15 @@ std::unique_ptr<session_feature_t> chat(feature_session_t& session) {
     return std::make_unique<chat_t>(session, translations());
 }
 
+// A process without windows has no clipboard.
+feature_maker_t clipboard() {
+    const auto desktop =
+        desktop_clipboard_t::is_available() ? std::make_shared<desktop_clipboard_t>() : nullptr;
+    return [desktop](feature_session_t& session) {
+        return desktop ? std::make_unique<clipboard_t>(session, *desktop) : nullptr;
+    };
+}
+
 } // namespace
 
 feature_list_t viewer_features(const feature_session_t::process_t& process) {
@@ -37,15 +48,19 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
                 {chat,
                  sound_of_hosts(),
                  feature<files_t>(),
+                 clipboard(),
                  notes,
                  feature<desktop_pictures_t>(),
                  feature<session_number_t>()});
 }
 
 feature_list_t host_features(const feature_session_t::process_t& process) {
-    return with(
-        basic_host_features(),
-        {chat, sound_for_viewers(process.settings), make_host_files, feature<desktop_picture_source_t>()});
+    return with(basic_host_features(),
+                {chat,
+                 sound_for_viewers(process.settings),
+                 make_host_files,
+                 clipboard(),
+                 feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {

@@ -234,6 +234,7 @@ items_t sound_permission(session_view_t& view) {
 
 items_t input_permissions(session_view_t& view) {
     return {permission_item(view, "kl.menu.input", permission_id_t::input),
+            permission_item(view, "kl.menu.clipboard", permission_id_t::clipboard),
             permission_item(view, "kl.menu.block", permission_id_t::block_input),
             permission_item(view, "kl.menu.enable_privacy", permission_id_t::privacy_feature),
             permission_item(view, "kl.menu.lock_account", permission_id_t::lock_desk)};

@@ -1,0 +1,248 @@
+#include "ui/toolkit/desktop_clipboard.h"
+
+#include <gdk/gdkx.h>
+#include <gtk/gtk.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/errors/call_logged.h"
+#include "base/text/utf8.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t quiet_ms = 25;     // programs often copy in several steps
+constexpr uint32_t patience_ms = 500; // then what comes from elsewhere needn't wait for it any more
+constexpr size_t max_reads = 16;      // so many programs may hang
+
+constexpr const char* origin_form = "application/x-kelvane-origin";
+constexpr const char* file_form = "text/uri-list";
+constexpr const char* picture_form = "image/png";
+constexpr const char* text_forms[] = {"UTF8_STRING", "text/plain;charset=utf-8", "STRING"};
+
+GtkClipboard* clipboard() {
+    return gtk_clipboard_get(GDK_SELECTION_CLIPBOARD);
+}
+
+std::vector<std::string> form_names(std::span<const uint8_t> atoms) {
+    std::vector<std::string> names;
+    for (; atoms.size() >= sizeof(long); atoms = atoms.subspan(sizeof(long))) {
+        unsigned long number = 0;
+        std::memcpy(&number, atoms.data(), sizeof(number));
+        if (char* const name = gdk_atom_name(gdk_x11_xatom_to_atom(number))) {
+            names.emplace_back(name);
+            g_free(name);
+        }
+    }
+    return names;
+}
+
+// Somebody may have taken the clipboard from an older offer of ours. GTK hasn't seen that event yet, and
+// would take it for the loss of the new one.
+void forget_older_losses() {
+    if (!gdk_selection_owner_get(GDK_SELECTION_CLIPBOARD)) // this one is lost, too
+        return;
+    const auto is_loss = [](Display*, XEvent* event, XPointer selection) -> Bool {
+        return event->type == SelectionClear &&
+               event->xselectionclear.selection == *reinterpret_cast<const Atom*>(selection);
+    };
+    Atom selection = gdk_x11_atom_to_xatom(GDK_SELECTION_CLIPBOARD);
+    XEvent event;
+    while (XCheckIfEvent(GDK_DISPLAY_XDISPLAY(gdk_display_get_default()),
+                         &event,
+                         is_loss,
+                         reinterpret_cast<XPointer>(&selection))) {
+    }
+}
+
+bool has_files(std::span<const uint8_t> uris) {
+    const char_view_t text = text_of(uris);
+    return text.starts_with("file://") || text.find("\nfile://") != char_view_t::npos;
+}
+
+std::string utf8_from_latin1(char_view_t text) {
+    std::string result;
+    for (const char c : text)
+        utf8_append(result, static_cast<uint8_t>(c));
+    return result;
+}
+
+} // namespace
+
+bool desktop_clipboard_t::is_available() {
+    return gdk_display_get_default() != nullptr;
+}
+
+desktop_clipboard_t::~desktop_clipboard_t() {
+    if (signal_)
+        g_signal_handler_disconnect(clipboard(), signal_);
+}
+
+void desktop_clipboard_t::add(listener_t& listener) {
+    listeners_.push_back(&listener);
+    if (signal_)
+        return;
+    const auto changed = +[](GtkClipboard*, GdkEvent*, gpointer self) {
+        static const log_source_t log("clipboard");
+        call_logged(log, [&] { static_cast<desktop_clipboard_t*>(self)->on_owner_change(); });
+    };
+    signal_ = g_signal_connect(clipboard(), "owner-change", G_CALLBACK(changed), this);
+}
+
+void desktop_clipboard_t::remove(listener_t& listener) {
+    std::erase(listeners_, &listener);
+    if (!listeners_.empty() || !signal_)
+        return;
+    g_signal_handler_disconnect(clipboard(), std::exchange(signal_, 0));
+    drop_read();
+    is_awaited_ = false;
+    held_ = {}; // from now on nobody looks
+}
+
+// --- What is copied here
+
+// GTK may not know yet that somebody else has taken it.
+bool desktop_clipboard_t::has_offer() const {
+    return !offered_.expired() && gdk_selection_owner_get(GDK_SELECTION_CLIPBOARD);
+}
+
+void desktop_clipboard_t::on_owner_change() {
+    if (has_offer())
+        return;
+    drop_read();
+    held_ = {};
+    is_awaited_ = true;
+    for (listener_t* const listener : std::vector(listeners_))
+        listener->on_change();
+    quiet_.start(quiet_ms);
+}
+
+void desktop_clipboard_t::drop_read() { // an answer to an older change doesn't count, however late it comes
+    quiet_.stop();
+    patience_.stop();
+    if (!reads_.empty())
+        reads_.back()->drop();
+}
+
+void desktop_clipboard_t::read() {
+    quiet_.stop();
+    patience_.start(patience_ms);
+    std::erase_if(reads_, [](const auto& read) { return read->is_over(); });
+    if (reads_.size() == max_reads)
+        reads_.erase(reads_.begin());
+    reads_.push_back(std::make_unique<selection_read_t>(peer::clipboard_payload_t::max_size));
+    origin_.clear();
+    reads_.back()->ask("TARGETS", [this](const byte_fifo_t* atoms) {
+        const auto forms = atoms ? form_names(atoms->unread()) : std::vector<std::string>();
+        if (std::ranges::find(forms, origin_form) == forms.end())
+            return read_content(forms);
+        reads_.back()->ask(origin_form, [this, forms](const byte_fifo_t* origin) {
+            if (origin)
+                origin_ = text_of(origin->unread());
+            read_content(forms);
+        });
+    });
+}
+
+void desktop_clipboard_t::read_content(const std::vector<std::string>& forms) {
+    const auto has = [&](const char* form) { return std::ranges::find(forms, form) != forms.end(); };
+    if (has(file_form)) {
+        auto others = forms;
+        std::erase(others, file_form);
+        return reads_.back()->ask(file_form, [this, others](const byte_fifo_t* uris) {
+            if (uris && has_files(uris->unread()))
+                tell({}); // files aren't sent, nor are their names in place of them
+            else
+                read_content(others);
+        });
+    }
+    const auto text = std::ranges::find_if(text_forms, has);
+    if (text != std::end(text_forms))
+        return reads_.back()->ask(
+            *text, [this, is_latin1 = *text == text_forms[2]](const byte_fifo_t* found) {
+                char_view_t plain = found ? text_of(found->unread()) : char_view_t();
+                while (plain.ends_with('\0')) // some programs count it
+                    plain.remove_suffix(1);
+                if (plain.empty())
+                    return tell({});
+                tell(copied_t(copied_t::text,
+                              blob_t(bytes_of(is_latin1 ? utf8_from_latin1(plain) : std::string(plain))),
+                              origin_));
+            });
+    if (!has(picture_form))
+        return tell({});
+    reads_.back()->ask(picture_form, [this](const byte_fifo_t* found) {
+        tell(found ? copied_t(copied_t::picture, blob_t(found->unread()), origin_) : copied_t());
+    });
+}
+
+void desktop_clipboard_t::tell(const copied_t& copied) {
+    patience_.stop();
+    held_ = copied.id;
+    notify(copied);
+}
+
+void desktop_clipboard_t::notify(const copied_t& copied) {
+    is_awaited_ = false;
+    for (listener_t* const listener : std::vector(listeners_))
+        listener->on_copied(copied);
+}
+
+// --- What comes from elsewhere
+
+void desktop_clipboard_t::put(const copied_t& copied) {
+    if (copied.id == held_)
+        return;
+    using offered_t = std::shared_ptr<const copied_t>;
+    GtkTargetList* const list = gtk_target_list_new(nullptr, 0);
+    if (copied.kind == copied_t::picture)
+        gtk_target_list_add(list, gdk_atom_intern_static_string(picture_form), 0, 0);
+    else
+        gtk_target_list_add_text_targets(list, 0);
+    enum { content, origin };
+    gtk_target_list_add(list, gdk_atom_intern_static_string(origin_form), 0, origin);
+    gint count = 0;
+    GtkTargetEntry* const targets = gtk_target_table_new_from_list(list, &count);
+
+    const auto give = [](GtkClipboard*, GtkSelectionData* answer, guint form, gpointer data) {
+        const copied_t& given = **static_cast<offered_t*>(data);
+        const auto size = static_cast<gint>(given.bytes.size());
+        if (form == origin)
+            gtk_selection_data_set(answer,
+                                   gtk_selection_data_get_target(answer),
+                                   8,
+                                   reinterpret_cast<const guchar*>(given.origin.c_str()),
+                                   static_cast<gint>(given.origin.length()));
+        else if (given.kind == copied_t::picture)
+            gtk_selection_data_set(
+                answer, gtk_selection_data_get_target(answer), 8, given.bytes.data(), size);
+        else
+            gtk_selection_data_set_text(answer, reinterpret_cast<const gchar*>(given.bytes.data()), size);
+    };
+    const auto forget = [](GtkClipboard*, gpointer data) { delete static_cast<offered_t*>(data); };
+
+    auto offered = std::make_unique<offered_t>(std::make_shared<copied_t>(copied));
+    const std::weak_ptr<const copied_t> known = *offered;
+    if (gtk_clipboard_set_with_data(
+            clipboard(), targets, static_cast<guint>(count), give, forget, offered.get())) {
+        offered.release();
+        forget_older_losses();
+        gtk_clipboard_set_can_store(clipboard(), nullptr, 0); // it outlives this process
+        offered_ = known;
+        held_ = copied.id;
+        drop_read();
+    }
+    gtk_target_table_free(targets, count);
+    gtk_target_list_unref(list);
+    if (is_awaited_) // what was copied here is gone before anybody has read it
+        notify({});
+}
+
+void desktop_clipboard_t::clear(const copied_t::id_t& id) {
+    if (held_ == id || (has_offer() && offered_.lock()->id == id))
+        put(copied_t(copied_t::text, blob_alloc(0)));
+}
+
+} // namespace app

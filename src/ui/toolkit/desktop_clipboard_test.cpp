@@ -1,0 +1,414 @@
+#include <sys/socket.h>
+
+#include <atomic>
+#include <chrono>
+#include <deque>
+#include <list>
+#include <random>
+#include <thread>
+
+#include "base/test_desktop.h"
+#include "ui/toolkit/test_clipboards.h"
+
+namespace app {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+// xclip may return before the clipboard is its own.
+constexpr char copy_script[] = R"sh(
+    for text; do
+        printf %s "$text" | xclip -selection clipboard >/dev/null 2>&1
+        for try in 1 2 3 4 5 6 7 8 9; do
+            [ "$(timeout 1 xclip -selection clipboard -o 2>/dev/null)" = "$text" ] && break
+        done
+    done)sh";
+
+// A computer with a desktop of its own, on which real programs copy and paste.
+struct computer_t {
+    test_desktop_t desktop;
+    const std::string display = std::getenv("DISPLAY");
+    std::list<child_process_t> programs;
+
+    // One after the other, as quickly as that goes.
+    void copy(const std::vector<std::string>& texts) {
+        std::vector<std::string> command = {"sh", "-c", copy_script, "sh"};
+        command.insert(command.end(), texts.begin(), texts.end());
+        desktop.run(command);
+    }
+    std::string paste(const std::string& form = "UTF8_STRING") const {
+        return desktop.run(
+            {"sh", "-c", "timeout 1 xclip -selection clipboard -o -t " + form + " 2>/dev/null || true"});
+    }
+    void copy_file(const std::string& file, const std::string& form) {
+        desktop.run({"sh", "-c", "xclip -selection clipboard -t " + form + " " + file + " >/dev/null 2>&1"});
+    }
+    void start(std::vector<std::string> arguments) {
+        programs.push_back(start_program({.arguments = std::move(arguments),
+                                          .environment = {"DISPLAY=" + display, "HOME=" + desktop.path("")},
+                                          .output = desktop.path("programs.log")}));
+    }
+};
+
+// The processes of sessions, and the lines between them.
+class processes_t {
+public:
+    using place_t = std::pair<size_t, uint8_t>; // the process, and which of its sessions
+
+    explicit processes_t(milliseconds delay = {}) : delay_(delay) {}
+    ~processes_t() {
+        for (size_t i = 0; i < processes_.size(); ++i)
+            end(i);
+        is_ending_ = true;
+        writer_.join();
+        for (auto& process : processes_)
+            close(process.socket);
+    }
+
+    size_t start(computer_t& computer, const std::vector<std::pair<const char*, const char*>>& sessions) {
+        int ends[2];
+        if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+            throw std::runtime_error("no socket");
+        std::vector<std::string> arguments = {HELPERS "/clipboard_helper"};
+        for (const auto& [side, fingerprint] : sessions)
+            arguments.insert(arguments.end(), {side, fingerprint});
+        const size_t number = processes_.size();
+        process_t& process = processes_.emplace_back();
+        process.socket = ends[0];
+        process.program.emplace(start_program(
+            {.arguments = arguments,
+             .environment = {"DISPLAY=" + computer.display,
+                             "CLIPBOARD_LOG=" +
+                                 computer.desktop.path(("log" + std::to_string(number)).c_str())},
+             .output = computer.desktop.path("helper.log"),
+             .descriptor = ends[1]}));
+        close(ends[1]);
+        process.reader = std::thread([this, number, socket = ends[0]] {
+            while (const auto frame = read_frame(socket))
+                pass(number, *frame);
+        });
+        return number;
+    }
+    void end(size_t number) {
+        process_t& process = processes_[number];
+        if (!process.reader.joinable())
+            return;
+        shutdown(process.socket, SHUT_WR);
+        EXPECT_EQ(process.program->wait(), 0);
+        process.reader.join();
+    }
+    void connect(place_t a, place_t b) {
+        {
+            const std::lock_guard guard(mutex_);
+            lines_[a] = b;
+            lines_[b] = a;
+        }
+        allow(a, true);
+        allow(b, true);
+    }
+    void allow(place_t place, bool on) {
+        const uint8_t value = on;
+        queue(place, {place.second, test_frame_t::right, blob_t({&value, 1})}, {});
+    }
+    void copy(size_t process, const char* text) {
+        queue({process, 0}, {0, test_frame_t::copy, blob_from_string(text)}, {});
+    }
+    uint32_t passed() const { // all that has, once it is quiet
+        for (int tries = 0; tries < 100; ++tries) {
+            const uint32_t before = passed_;
+            std::this_thread::sleep_for(milliseconds(300));
+            if (passed_ == before)
+                return before;
+        }
+        ADD_FAILURE() << "it never ends";
+        return 0;
+    }
+
+private:
+    struct process_t {
+        int socket;
+        std::optional<child_process_t> program;
+        std::thread reader;
+    };
+    struct queued_t {
+        steady_clock::time_point due;
+        place_t to;
+        test_frame_t frame;
+    };
+
+    void pass(size_t from, const test_frame_t& frame) {
+        ++passed_;
+        place_t to;
+        {
+            const std::lock_guard guard(mutex_);
+            to = lines_.at({from, frame.session});
+        }
+        queue(to, frame, delay_);
+    }
+    void queue(place_t to, const test_frame_t& frame, milliseconds delay) {
+        const std::lock_guard guard(mutex_);
+        queue_.push_back({steady_clock::now() + delay, to, frame});
+    }
+    void write() {
+        while (!is_ending_) {
+            std::this_thread::sleep_for(milliseconds(1));
+            for (;;) {
+                std::unique_lock lock(mutex_);
+                const auto next = std::ranges::find_if(
+                    queue_, [](const queued_t& queued) { return queued.due <= steady_clock::now(); });
+                if (next == queue_.end())
+                    break;
+                const queued_t queued = *next;
+                queue_.erase(next);
+                lock.unlock();
+                write_frame(processes_[queued.to.first].socket,
+                            queued.to.second,
+                            queued.frame.kind,
+                            queued.frame.bytes);
+            }
+        }
+    }
+
+    const milliseconds delay_;
+    std::deque<process_t> processes_;
+    std::mutex mutex_; // guards the next two
+    std::map<place_t, place_t> lines_;
+    std::deque<queued_t> queue_;
+    std::atomic<uint32_t> passed_ = 0;
+    std::atomic<bool> is_ending_ = false;
+    std::thread writer_{[this] { write(); }};
+};
+
+// Anna sees Bert's computer.
+struct clipboards : testing::Test {
+    void connect() {
+        viewer = {processes.start(anna, {{"viewer", "bert"}}), 0};
+        host = {processes.start(bert, {{"host", "anna"}}), 0};
+        processes.connect(viewer, host);
+        expect_at(bert, anna, "hello"); // they listen now
+    }
+    static void expect_at(computer_t& there, computer_t& here, const std::string& text) {
+        EXPECT_TRUE(eventually([&] {
+            if (there.paste() == text)
+                return true;
+            here.copy({"once more"}); // what has gone already isn't sent again
+            std::this_thread::sleep_for(milliseconds(100));
+            here.copy({text});
+            std::this_thread::sleep_for(milliseconds(300));
+            return false;
+        }));
+    }
+    static void expect(const computer_t& computer, const std::string& text) {
+        EXPECT_TRUE(eventually([&] { return computer.paste() == text; })) << text;
+    }
+
+    computer_t anna, bert;
+    processes_t processes{milliseconds(10)};
+    processes_t::place_t viewer, host;
+};
+
+TEST_F(clipboards, are_the_same_at_both_ends) {
+    connect();
+    const uint32_t before = processes.passed();
+    anna.copy({"Grüße 😀"});
+    expect(bert, "Grüße 😀");
+    processes.copy(host.first, "from a window of our own");
+    expect(anna, "from a window of our own");
+    EXPECT_EQ(processes.passed() - before, 4u); // each, and the answer to it
+
+    // Files aren't shared, nor are their names.
+    anna.desktop.run({"sh", "-c", "echo file:///etc/hostname >" + anna.desktop.path("uris")});
+    anna.copy_file(anna.desktop.path("uris"), "text/uri-list");
+    EXPECT_EQ(processes.passed() - before, 4u);
+
+    bert.copy({"one", "two", "three"});
+    expect(anna, "three");
+}
+
+TEST_F(clipboards, take_large_texts_and_pictures) {
+    connect();
+    const std::string text = anna.desktop.path("text"), picture = anna.desktop.path("picture");
+    bert.desktop.run(
+        {"sh", "-c", "seq 1000000 > " + text + "; convert -size 700x700 plasma: png:" + picture});
+    for (const auto& [file, form] : {std::pair(text, "UTF8_STRING"), {picture, "image/png"}}) {
+        anna.copy_file(file, form);
+        const std::string content = read_file(file);
+        EXPECT_TRUE(eventually([&, form = form] { return bert.paste(form) == content; })) << form;
+    }
+    // One that is too large stays here, and what is copied next doesn't wait for it.
+    bert.desktop.run({"sh", "-c", "seq 9000000 > " + text});
+    anna.copy_file(text, "UTF8_STRING");
+    std::this_thread::sleep_for(milliseconds(100));
+    anna.copy({"small"});
+    expect(bert, "small");
+}
+
+TEST_F(clipboards, do_not_wait_for_programs_that_hang) {
+    connect();
+    anna.start({"xclip", "-quiet", "-selection", "clipboard", "/etc/hostname"});
+    expect(bert, read_file("/etc/hostname"));
+    kill(anna.programs.back().pid(), SIGSTOP);
+    bert.copy({"from Bert"});
+    expect(anna, "from Bert");
+    kill(anna.programs.back().pid(), SIGCONT);
+
+    // One that hangs before anybody has asked it: its answer comes when something else has been copied.
+    do {
+        anna.start({"sh", "-c", "echo late > $HOME/late; exec xclip -quiet -selection clipboard $HOME/late"});
+        std::this_thread::sleep_for(milliseconds(15));
+        kill(anna.programs.back().pid(), SIGSTOP);
+    } while (anna.paste() != ""); // it is the owner
+    bert.copy({"newer"});
+    expect(anna, "newer");
+    kill(anna.programs.back().pid(), SIGCONT);
+    std::this_thread::sleep_for(milliseconds(300));
+    expect(anna, "newer");
+    expect(bert, "newer");
+}
+
+TEST_F(clipboards, are_shared_only_with_the_right_to_it) {
+    connect();
+    processes.allow(host, false); // and the viewer doesn't care
+    std::this_thread::sleep_for(milliseconds(100));
+    const uint32_t before = processes.passed();
+    bert.copy({"secret"});
+    anna.copy({"unwanted"});
+    EXPECT_EQ(processes.passed(), before + 1); // hers, without an answer
+    EXPECT_EQ(bert.paste(), "secret");
+    EXPECT_EQ(anna.paste(), "unwanted");
+    processes.allow(viewer, false); // now it has heard of it
+    processes.allow(viewer, true);
+    processes.allow(host, true);
+    expect_at(anna, bert, "shared again");
+}
+
+TEST_F(clipboards, of_two_viewers_meet_at_the_host_only) {
+    computer_t carl;
+    const size_t annas_view = processes.start(anna, {{"viewer", "bert"}});
+    const size_t carls_view = processes.start(carl, {{"viewer", "bert"}});
+    const size_t backend = processes.start(bert, {{"host", "anna"}, {"host", "carl"}});
+    processes.connect({annas_view, 0}, {backend, 0});
+    processes.connect({carls_view, 0}, {backend, 1});
+    expect_at(anna, bert, "hello");
+    expect(carl, "hello");
+    anna.copy({"Anna's"});
+    expect(bert, "Anna's");
+    processes.passed();
+    EXPECT_EQ(carl.paste(), "hello");
+    carl.copy({"Carl's"});
+    expect(bert, "Carl's");
+    bert.copy({"for all"});
+    expect(anna, "for all");
+    expect(carl, "for all");
+    processes.end(carls_view); // before its desktop
+}
+
+TEST_F(clipboards, lose_at_the_host_what_the_viewer_has_brought) {
+    connect();
+    anna.copy({"Anna's"});
+    expect(bert, "Anna's");
+    processes.end(host.first);
+    EXPECT_EQ(bert.paste(), "");
+    EXPECT_EQ(anna.paste(), "Anna's");
+}
+
+TEST_F(clipboards, keep_at_the_host_what_is_his) {
+    connect();
+    anna.copy({"Anna's"});
+    expect(bert, "Anna's");
+    bert.copy({"Bert's"});
+    expect(anna, "Bert's");
+    processes.end(host.first);
+    EXPECT_EQ(bert.paste(), "Bert's");
+}
+
+int seed() {
+    const char* const chosen = std::getenv("SEED");
+    return chosen ? std::atoi(chosen) : 1;
+}
+int rounds() {
+    return std::getenv("SEED") ? 40 : 5;
+}
+
+// Whoever copies, and however quickly, in the end all have the last one, and then it is quiet. Where two copy
+// at the same moment, it is that of one of them.
+void live(int seed, const std::vector<computer_t*>& computers, processes_t& processes) {
+    std::mt19937 random(static_cast<uint32_t>(seed));
+    const auto number = [&](size_t count) { return static_cast<size_t>(random() % count); };
+    int copies = 0;
+    for (int round = 0; round < rounds() && !testing::Test::HasFailure(); ++round) {
+        std::string last, story;
+        size_t who = 0;
+        bool is_clear = true;
+        for (size_t count = 1 + number(4); count > 0; --count) {
+            const size_t pause = number(3) * 100;
+            std::this_thread::sleep_for(milliseconds(pause));
+            const size_t before = std::exchange(who, number(computers.size()));
+            is_clear = who == before || pause == 200; // else they may cross
+            std::vector<std::string> texts;
+            for (size_t quick = 1 + number(3); quick > 0; --quick)
+                texts.push_back(last = "copy " + std::to_string(++copies));
+            computers[who]->copy(texts);
+            story += " +" + std::to_string(pause) + " " + std::to_string(who) + ":" + last;
+        }
+        std::this_thread::sleep_for(milliseconds(500));
+        const auto is_same = [&] {
+            const std::string wanted = is_clear ? last : computers[0]->paste();
+            return std::ranges::all_of(computers, [&](const auto* each) { return each->paste() == wanted; });
+        };
+        EXPECT_TRUE(eventually(is_same))
+            << "seed " << seed << ", round " << round << story << ", now " << computers.front()->paste()
+            << " and " << computers.back()->paste();
+        processes.passed(); // it doesn't go on for ever
+        EXPECT_TRUE(is_same());
+    }
+}
+
+void start_managers(const std::vector<computer_t*>& computers) {
+    const char* const managers = std::getenv("MANAGERS");
+    std::istringstream names(managers ? managers : "");
+    size_t i = 0;
+    for (std::string name; i < computers.size() && names >> name; ++i) {
+        if (name != "none")
+            computers.at(i)->start({name});
+    }
+    if (i)
+        sleep(2);
+}
+
+// SEED=7 MANAGERS="parcellite none copyq" in the environment begins another life, with clipboard managers.
+TEST_F(clipboards, live_with_a_session) {
+    start_managers({&anna, &bert});
+    connect();
+    live(seed(), {&anna, &bert}, processes);
+}
+
+TEST_F(clipboards, live_with_two_computers_that_see_each_other) {
+    start_managers({&anna, &bert});
+    const size_t annas_view = processes.start(anna, {{"viewer", "bert"}});
+    const size_t annas_backend = processes.start(anna, {{"host", "bert"}});
+    const size_t berts_view = processes.start(bert, {{"viewer", "anna"}});
+    const size_t berts_backend = processes.start(bert, {{"host", "anna"}});
+    processes.connect({annas_view, 0}, {berts_backend, 0});
+    processes.connect({berts_view, 0}, {annas_backend, 0});
+    expect_at(bert, anna, "hello");
+    live(seed(), {&anna, &bert}, processes);
+}
+
+TEST_F(clipboards, live_with_a_session_in_a_session) {
+    computer_t carl;
+    start_managers({&anna, &bert, &carl});
+    const size_t annas_view = processes.start(anna, {{"viewer", "bert"}});
+    const size_t berts_backend = processes.start(bert, {{"host", "anna"}});
+    const size_t berts_view = processes.start(bert, {{"viewer", "carl"}});
+    const size_t carls_backend = processes.start(carl, {{"host", "bert"}});
+    processes.connect({annas_view, 0}, {berts_backend, 0});
+    processes.connect({berts_view, 0}, {carls_backend, 0});
+    expect_at(carl, anna, "hello");
+    live(seed(), {&anna, &bert, &carl}, processes);
+    processes.end(carls_backend); // before its desktop
+}
+
+} // namespace
+} // namespace app

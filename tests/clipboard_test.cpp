@@ -1,0 +1,80 @@
+#include <chrono>
+
+#include "test_people.h"
+
+// Two people with one clipboard.
+namespace app {
+namespace {
+
+using clipboard = machines_test_t;
+
+void copy(const person_t& who, const std::string& text) {
+    who.desktop.run(
+        {"sh", "-c", R"(printf %s "$1" | xclip -selection clipboard >/dev/null 2>&1)", "sh", text});
+}
+std::string clipboard_of(const person_t& who) {
+    return who.desktop.run({"sh", "-c", "timeout 5 xclip -selection clipboard -o 2>/dev/null || true"});
+}
+bool can_paste(const person_t& who, const std::string& text) {
+    return eventually([&] { return clipboard_of(who) == text; });
+}
+
+void meet(person_t& anna, person_t& bert) {
+    test_machine_t::join(anna.machine, "10.0.0.1", bert.machine, "10.0.0.2");
+    anna.open_window();
+    bert.open_window();
+    anna.call(bert.own_address());
+    bert.desktop.click("Accept");
+    anna.wait_until_in();
+}
+
+TEST_F(clipboard, is_shared_for_as_long_as_both_want_it) {
+    person_t anna, bert;
+    meet(anna, bert);
+    copy(anna, "from Anna");
+    EXPECT_TRUE(can_paste(bert, "from Anna"));
+    copy(bert, "from Bert");
+    EXPECT_TRUE(can_paste(anna, "from Bert"));
+
+    anna.choose("Permissions", "Synchronize clipboard"); // off
+    sleep_ms(500);
+    copy(anna, "Anna's own");
+    copy(bert, "Bert's own");
+    sleep_ms(500);
+    EXPECT_EQ(clipboard_of(anna), "Anna's own");
+    EXPECT_EQ(clipboard_of(bert), "Bert's own");
+
+    anna.choose("Permissions", "Synchronize clipboard");
+    sleep_ms(500);
+    copy(anna, "shared again");
+    EXPECT_TRUE(can_paste(bert, "shared again"));
+    bert.turn_to_callers();
+    bert.desktop.click("Disconnect");
+    EXPECT_TRUE(can_paste(bert, "")); // what she has brought
+    EXPECT_EQ(clipboard_of(anna), "shared again");
+}
+
+// At 2 Mbit/s, the text alone takes ten seconds.
+TEST_F(clipboard, holds_up_no_keys_with_a_large_text) {
+    person_t anna, bert;
+    meet(anna, bert);
+    bert.open_paper();
+    anna.machine.output("tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 2mbit "
+                        "burst 32k latency 100ms");
+    anna.desktop.run({"sh",
+                      "-c",
+                      "head -c 2500000 /dev/urandom | base64 -w 0 | "
+                      "xclip -selection clipboard >/dev/null 2>&1"});
+    sleep_ms(3000);
+    copy(anna, "word");
+    const auto start = std::chrono::steady_clock::now();
+    anna.write("typed\n");
+    EXPECT_TRUE(bert.has_text("typed\n"));
+    const auto typed = std::chrono::steady_clock::now() - start;
+    EXPECT_NE(clipboard_of(bert), "word");
+    EXPECT_TRUE(can_paste(bert, "word"));
+    EXPECT_LT(typed, (std::chrono::steady_clock::now() - start) / 2);
+}
+
+} // namespace
+} // namespace app
