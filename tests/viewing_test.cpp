@@ -313,5 +313,32 @@ TEST_F(viewing, comes_back_by_itself_after_a_restart) {
         << "\nthat of the old service has gone, with its window";
 }
 
+// By a rule that the viewer has kept for this address.
+TEST_F(viewing, lets_programs_reach_the_other_computer) {
+    pair_t pair("kl.security.permission_profiles._default.permissions.tcp_tunnel=1\\n");
+    const child_process_t server = pair.host.start(
+        {"perl",
+         "-MIO::Socket::INET",
+         "-e",
+         "$l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 8000, Listen => 5);"
+         "while ($c = $l->accept) { print $c 'hello ' . <$c>; close $c }"});
+    const auto connect = [](test_frontend_t& frontend) {
+        test_view_t view;
+        frontend.runner().surroundings().settings.write(
+            layer_id_t::user, "kl.session.tcp_tunneling.fwd.local.10.0.0.2", "8001@localhost:8000,");
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        while (!pair_t::is_done())
+            sleep_ms(20);
+        frontend.end(session);
+    };
+    const std::string ask = "bash -c 'exec 3<>/dev/tcp/127.0.0.1/8001 && echo Anna >&3 && cat <&3' 2>&1";
+    pair.view(connect, [&] {
+        EXPECT_TRUE(eventually([&] { return pair.viewer.machine.output(ask) == "hello Anna\n"; }))
+            << pair.viewer.machine.output(ask);
+    });
+    EXPECT_TRUE(eventually([&] { return pair.viewer.machine.output("ss -Hltn | grep :8001").empty(); }));
+}
+
 } // namespace
 } // namespace app

@@ -47,7 +47,7 @@ std::unique_ptr<widget_t> make_tiles(uint32_t count) {
     auto tiles =
         std::make_unique<tile_view_t>(tile_style_t{},
                                       tile_source_t{.paint =
-                                                        [](painter_t& to, const tile_look_t& look) {
+                                                        [](cell_painter_t& to, const tile_look_t& look) {
                                                             to.draw({"monitor", 64}, {70, 30});
                                                             to.write(name(look.tile), {10, 130, 210, 170});
                                                         },

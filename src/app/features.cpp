@@ -11,6 +11,9 @@
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
+#include "tunnels/port_forwarding.h"
+#include "tunnels/viewer_tunnels.h"
+#include "tunnels/vpn.h"
 #include "ui/toolkit/desktop_clipboard.h"
 #include "ui/toolkit/texts.h"
 
@@ -49,6 +52,8 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
                  sound_of_hosts(),
                  feature<files_t>(),
                  clipboard(),
+                 feature<viewer_tunnels_t>(),
+                 feature<viewer_vpn_t>(),
                  notes,
                  feature<desktop_pictures_t>(),
                  feature<session_number_t>()});
@@ -64,8 +69,9 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
 }
 
 service_feature_list_t service_features() {
-    return with(basic_service_features(),
-                {[](service_line_t& line) { return std::make_unique<session_number_source_t>(line); }});
+    return with(basic_service_features(), {port_forwarding, vpn, [](service_line_t& line) {
+                                               return std::make_unique<session_number_source_t>(line);
+                                           }});
 }
 
 } // namespace app

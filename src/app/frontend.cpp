@@ -49,6 +49,7 @@ private:
         start_again(installation_, arguments);
     }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
+    bool has_root_service() const override { return installation_.is_system_wide; }
     bool is_service_missing() const override { return is_service_missing_; }
     void end() override { ui_.quit(); }
 

@@ -71,7 +71,10 @@ struct socket_address_t {
 
 bool has_unconfirmed_bytes(int descriptor) {
     int count = 0;
-    return ::ioctl(descriptor, SIOCOUTQ, &count) == 0 && count > 0;
+    tcp_info info{}; // a broken connection still counts what it had
+    socklen_t size = sizeof(info);
+    return ::ioctl(descriptor, SIOCOUTQ, &count) == 0 && count > 0 &&
+           getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state != TCP_CLOSE;
 }
 
 // False when the other end sends no more.
@@ -200,6 +203,23 @@ void tcp_socket_t::close() {
     if (state_ == state_t::connected && has_unconfirmed_bytes(socket_.fd()))
         close_when_sent(scheduler(), socket_.release());
     ::shutdown(socket_.fd(), SHUT_RDWR);
+    socket_.close();
+    state_ = state_t::idle;
+    incoming_.is_ready = incoming_.is_requested = outgoing_.is_ready = outgoing_.is_requested = false;
+}
+
+void tcp_socket_t::end_output() {
+    if (is_open())
+        ::shutdown(socket_.fd(), SHUT_WR);
+}
+
+void tcp_socket_t::abort() {
+    if (!is_open())
+        return;
+    const linger reset{.l_onoff = 1, .l_linger = 0};
+    if (setsockopt(socket_.fd(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset)) < 0)
+        log_write_l4(log_, "SO_LINGER can't be set (%S)", errno_to_result(errno).to_string());
+    scheduler().watch_remove(socket_);
     socket_.close();
     state_ = state_t::idle;
     incoming_.is_ready = incoming_.is_requested = outgoing_.is_ready = outgoing_.is_requested = false;
@@ -356,8 +376,13 @@ void tcp_socket_t::set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms
     // Probes only look after an idle line. While data are under way, the system would try for 16 minutes.
     set_option(IPPROTO_TCP,
                TCP_USER_TIMEOUT,
-               on ? (idle + interval * keep_alive_probes) * 1000 : 0,
+               on && !options_.may_stall ? (idle + interval * keep_alive_probes) * 1000 : 0,
                "TCP_USER_TIMEOUT");
+}
+
+void tcp_socket_t::set_may_stall(bool on) {
+    options_.may_stall = on;
+    set_keepalive(options_.keep_alive, options_.keep_alive_idle_ms, options_.keep_alive_interval_ms);
 }
 
 // Only what waits to leave counts, as it delays all that is written later. SO_SNDBUF counts what is on its

@@ -22,6 +22,7 @@ struct socket_options_t {
     uint32_t keep_alive_idle_ms = 10000; // both count in whole seconds, at least one
     uint32_t keep_alive_interval_ms =
         2000; // until ten probes have no answer: after 30 s the other end is gone
+    bool may_stall = false;
 };
 
 // The stream at the bottom. Its owner's fiber makes, connects and uses it:
@@ -68,6 +69,8 @@ public:
     bool is_silent() const;
     bool has_bytes_under_way() const; // written, but not confirmed yet by the other end's system
     void close();
+    void end_output(); // the other end reads what was written, and then the end; this one still reads
+    void abort(); // the other end gets an error, not an end: something is missing. Drops what is under way
     void close_reset(); // also drops its notices that nobody has received, and forgets the address
 
     // False, and zeros, when there is none.
@@ -80,6 +83,7 @@ public:
     // How soon a vanished end is noticed, whether data are under way or not. One that is there, but lets
     // nothing in for as long, counts as vanished too.
     void set_keepalive(bool on, uint32_t idle_ms, uint32_t interval_ms);
+    void set_may_stall(bool on); // one that is there may let nothing in for as long as it likes
     void set_send_buffer(uint32_t bytes);
     void set_bind_port(uint16_t port) { bind_port_ = port; } // from which to connect; 0 is any
 

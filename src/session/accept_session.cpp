@@ -98,6 +98,8 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
             status_.profile_names.insert(0, profile_previous_session);
         }
         status_.profile = first_profile();
+        if (!status_.is_scam && peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn))
+            status_.profile.values[permission_id_t::vpn] = permission_value_t::on; // the question names it
         update_permissions();
     }
     log_write_l6(log_, "%S, %S", visitor->viewer.address, visitor->address.to_string());

@@ -67,6 +67,9 @@ void host_end_t::on_request(const peer::request_t& request) {
         return session_.end(result);
     }
     welcome(request);
+    const bool can_vpn = session_.service_rights() >> static_cast<uint32_t>(permission_id_t::vpn) & 1;
+    if (!can_vpn && peer::has_channel(request.channel_mask, peer::session_channel_bit_t::vpn))
+        return session_.end(tramix_vpn_not_supported);
     session_.set_state(waiting, login_ms);
     ask();
 }

@@ -315,15 +315,16 @@ void service_session_t::show_passing(std::span<const uint8_t> record, source_t f
 void service_session_t::on_line_changed() {
     is_held_ = peer_->is_overfull();
     const local::line_t now(end_->is_line_stuck(), static_cast<uint16_t>(peer_->room().to_ulong()));
-    if (state_ != running || (now.is_full == line_.is_full && now.room == line_.room))
+    if (state_ != running)
         return;
-    const bool has_changed = std::exchange(line_.room, now.room) != now.room;
-    line_.is_full = now.is_full;
-    tell_local(now);
-    for (const auto& feature : features_) {
-        if (has_changed)
-            feature->on_line_changed();
+    if (now.is_full != line_.is_full || now.room != line_.room) {
+        line_.is_full = now.is_full;
+        line_.room = now.room;
+        tell_local(now);
     }
+    // Also where all is as it was: it may have been full in between, and one of them waits since then.
+    for (const auto& feature : features_)
+        feature->on_line_changed();
 }
 
 void service_session_t::on_second() {

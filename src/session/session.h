@@ -75,7 +75,7 @@ public:
     void submit_two_factor_code(const string_t& code);
 
     // Who is there, and how.
-    string_t display_name() const; // the address that was typed, unless the relay vouches for another
+    string_t display_name() const override; // the address as typed, unless the relay vouches for another
     local::person_t peer_identity() const override; // what is known of him
     peer::version_record_t peer_program() const override;
     ref_ptr<local::route_t> route() const override; // null until it is known

@@ -84,16 +84,16 @@ public:
 
     // An address is typed.
     test_process_ptr_t call(const test_service_t& other) { return call(other.address()); }
-    test_process_ptr_t call(const vorlix::endpoint_t& address) {
+    test_process_ptr_t call(const vorlix::endpoint_t& address, uint32_t channels = 61) {
         auto [service, process] = make_link();
         const auto screen = active_login_session();
         const auto link = make_ref<ipc_port_t>(std::move(service),
                                                ipc_process_t{.user_id = screen ? screen->user_id : getuid()});
-        calls_.push_back(fiber::fiber_spawn([this, link, address] {
+        calls_.push_back(fiber::fiber_spawn([this, link, address, channels] {
             ipc::session_request_t request;
             request.address = address;
             request.name = "Alice";
-            request.channel_mask = 61;
+            request.channel_mask = channels;
             sessions_->open(link, request);
         }));
         return std::make_unique<test_process_t>(std::move(process));

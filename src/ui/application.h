@@ -21,6 +21,7 @@ public:
     // How far this computer is with its relay network, and the port at which others reach it directly. Null:
     // the service hasn't told it yet.
     virtual ref_ptr<ipc::network_state_t> network() const = 0;
+    virtual bool has_root_service() const { return false; }   // one for all users
     virtual bool is_service_missing() const { return false; } // it doesn't start: nobody can be called
 
     virtual void end() = 0; // the process, and with it all of its windows

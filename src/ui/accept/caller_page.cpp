@@ -177,8 +177,10 @@ void caller_page_t::show_state() {
     permissions_.set_visible(state != state_t::closed);
 
     const bool is_for_files = !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix);
+    const bool is_for_vpn = peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn);
     request_.set_text(state == state_t::closed    ? end_text()
                       : state == state_t::running ? string_t()
+                      : is_for_vpn                ? tr("kl.accept.connecting.vpn")
                       : is_for_files              ? tr("kl.accept.connecting.filetransfer")
                                                   : tr("kl.accept.connecting"));
     run_clock();

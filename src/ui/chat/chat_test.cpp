@@ -135,9 +135,9 @@ TEST_F(chat_column, tells_who_of_several_has_written) {
         desktop.wait_for("Accept");
         const auto tell = [&](const peer::chat_t& record) { first->send(record); };
         say(tell, "Hello?");
-        desktop.click("\u25cf -");
+        desktop.click("\u25cf Alice");
         EXPECT_TRUE(reads(desktop, "Hello?\n"));
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("\u25cf -"); }));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("\u25cf Alice"); }));
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/views.h"
+#include "tunnels/tun_device.h"
 #include "ui/main/general_menu.h"
 
 namespace app {
@@ -33,6 +34,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}},
                    {this, &main_window_t::call_typed}),
       connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
+      vpn_(tool("vpn"), {this, &main_window_t::call_vpn}),
       general_("list", tr("kl.menu.tooltip"), general_items(*this), [](bool) {}),
       window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
@@ -44,6 +46,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                             centered(network_),
                             bar_address_,
                             centered(connect_),
+                            centered(vpn_),
                             tools_,
                             centered(page_title_),
                             page_tools_));
@@ -78,6 +81,9 @@ void main_window_t::refresh() {
     network_.set_visible(names_relay(settings) && (!session_ || shown_page()));
     network_.set(network_drawing(application_));
     network_.set_tooltip(find_own_address(application_).help);
+    const bool can_vpn = application_.has_root_service() && tun_device_t::is_available();
+    vpn_.set_enabled(can_vpn);
+    vpn_.set_tooltip(tr(can_vpn ? "kl.abook.item.menu.vpn" : "kl.vpn.linux.hint"));
 }
 
 // --- The address
@@ -111,6 +117,15 @@ void main_window_t::call_typed() {
         return bar_address_.set_frame_color(alert_red);
     application_.open_window(address_);
     set_address(called_);
+}
+
+// To reach the other computer, and not to see it.
+void main_window_t::call_vpn() {
+    constexpr auto channels = static_cast<uint32_t>(peer::session_channel_bit_t::chat) |
+                              static_cast<uint32_t>(peer::session_channel_bit_t::tcp_tunnel) |
+                              static_cast<uint32_t>(peer::session_channel_bit_t::vpn);
+    if (!typed_address_t(address_).text.is_empty() && may_connect_.get())
+        call({.address = address_, .password = {}, .channel_mask = channels});
 }
 
 // --- The session
@@ -218,6 +233,8 @@ void main_window_t::on_select() {
     widget_t* const toolbar = page ? page->toolbar() : nullptr;
     bar_address_.set_visible(!page && may_connect_.get());
     connect_.set_visible(!page && !session_ && may_connect_.get());
+    vpn_.set_visible(connect_.is_visible() &&
+                     application_.surroundings().settings.read_bool("kl.features.vpn").value_or(false));
     tools_.set_visible(!page);
     page_title_.set_text(page ? page->title : string_t());
     page_title_.set_visible(page && !toolbar);

@@ -50,6 +50,7 @@ private:
     void call(const string_t& address) override;
 
     void call_typed();
+    void call_vpn();
     page_t* shown_page() const; // null for the first one and the session
     void on_select();
     void take_address(const entry_t& from);
@@ -71,6 +72,7 @@ private:
     entry_t bar_address_;
     row_t status_{{.spacing = 5}};
     icon_button_t connect_;
+    icon_button_t vpn_;
     row_t tools_{{.spacing = 10}};
     label_t page_title_{"", {.font = "DejaVu Sans 12"}};
     row_t page_tools_;

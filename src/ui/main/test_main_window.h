@@ -4,6 +4,7 @@
 #include "config/resources.h"
 #include "session/test_other_host.h"
 #include "session/viewer_features.h"
+#include "tunnels/viewer_tunnels.h"
 #include "ui/main/main_window.h"
 #include "ui/test_windows.h"
 
@@ -36,10 +37,11 @@ protected:
     }
 
     // The next call, to a new host.
-    test_other_host_t& call() {
+    test_other_host_t& call(uint32_t channels = 125) {
         const std::unique_ptr<test_other_host_t> last = std::move(host_);
         host_ = std::make_unique<test_other_host_t>(pool_);
-        test_windows().thread.send([&] { window_->call({.address = "10.0.0.2", .password = {}}); });
+        test_windows().thread.send(
+            [&] { window_->call({.address = "10.0.0.2", .password = {}, .channel_mask = channels}); });
         return *host_;
     }
     // After host.let_in(). A dialog that has just come shows no text for half a second.
@@ -78,6 +80,7 @@ private:
     void open_window(const string_t& /*address*/) override {}
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     bool is_service_missing() const override { return !has_service_; }
+    bool has_root_service() const override { return true; }
     void end() override {}
 
     lasting_sender_t service_;

@@ -86,7 +86,7 @@ void long_list_t::widen(uint32_t column, const string_t& text) {
     if (column >= columns_.size())
         return;
     shown_column_t& wider = columns_[column];
-    const painter_t painter(gtk(), nullptr, {});
+    const cell_painter_t painter(gtk(), nullptr, {});
     const int32_t title = painter.text_width(wider.about.title, {.is_bold = true});
     const int32_t width = std::max({wider.width,
                                     title ? title + order_room : 0,
@@ -124,7 +124,7 @@ string_t long_list_t::all_texts(uint32_t row) const {
     return result;
 }
 
-void long_list_t::paint(painter_t& to, const tile_look_t& look) const {
+void long_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
     const extent_t size = to.size();
     if (look.is_selected)
         to.fill(rect_t(size), selected_blue);

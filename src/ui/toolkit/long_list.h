@@ -82,7 +82,7 @@ private:
     rect_t cell(uint32_t column, extent_t row) const;
     string_t all_texts(uint32_t row) const;
     rect_t text_place(uint32_t column, extent_t row) const;
-    void paint(painter_t& to, const tile_look_t& look) const;
+    void paint(cell_painter_t& to, const tile_look_t& look) const;
     void on_rows_placed(GdkRectangle* place);
 
     const list_source_t source_;

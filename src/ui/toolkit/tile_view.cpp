@@ -319,7 +319,7 @@ bool tile_view_t::on_expose(GdkEventExpose* event) {
         cairo_translate(canvas, place.left, place.top);
         cairo_rectangle(canvas, 0, 0, place.width(), place.height());
         cairo_clip(canvas);
-        painter_t painter(gtk(), canvas, place.extent());
+        cell_painter_t painter(gtk(), canvas, place.extent());
         source_.paint(painter,
                       {.tile = tile,
                        .is_selected = is_selected(tile),
@@ -653,7 +653,7 @@ void tile_view_t::place_entry() {
     if (tile == nowhere)
         return;
     constexpr int32_t line = 30;
-    const extent_t size = painter_t(gtk(), nullptr, tile_size()).size();
+    const extent_t size = cell_painter_t(gtk(), nullptr, tile_size()).size();
     const rect_t room = source_.name_place
                             ? source_.name_place(size)
                             : rect_t(0, std::max(0, size.height - line), size.width, size.height);

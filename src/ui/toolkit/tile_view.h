@@ -5,11 +5,11 @@
 #include <unordered_set>
 #include <vector>
 
+#include "ui/toolkit/cell_painter.h"
 #include "ui/toolkit/cursor_place.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/name_search.h"
 #include "ui/toolkit/page_scroll.h"
-#include "ui/toolkit/painter.h"
 #include "ui/toolkit/spoken_rows.h"
 
 namespace app {
@@ -61,7 +61,7 @@ struct tile_look_t {
 };
 
 struct tile_source_t {
-    callable_t<void(painter_t& to, const tile_look_t& look)> paint;
+    callable_t<void(cell_painter_t& to, const tile_look_t& look)> paint;
     callable_t<string_t(uint32_t tile)> name; // which is edited, and found by its first letters
     callable_t<string_t(uint32_t tile)> spoken =
         {}; // all that it shows, for screen readers. Without it, the name

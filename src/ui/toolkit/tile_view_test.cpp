@@ -143,14 +143,13 @@ TEST(tile_view, keeps_what_is_selected_through_random_changes) {
         const auto name = [&half](uint32_t tile) {
             return string_format("%u", static_cast<uint32_t>(half.keys.at(tile)));
         };
-        half.view =
-            std::make_unique<tile_view_t>(tile_style_t{.size = {50, 30}},
-                                          tile_source_t{.paint =
-                                                            [name](painter_t& to, const tile_look_t& look) {
-                                                                to.write(name(look.tile), rect_t(to.size()));
-                                                            },
-                                                        .name = name},
-                                          &selection);
+        half.view = std::make_unique<tile_view_t>(
+            tile_style_t{.size = {50, 30}},
+            tile_source_t{
+                .paint = [name](cell_painter_t& to,
+                                const tile_look_t& look) { to.write(name(look.tile), rect_t(to.size())); },
+                .name = name},
+            &selection);
         half.view->on_edit([&half](uint32_t tile, const string_t&) { EXPECT_LT(tile, half.keys.size()); });
         page.add(*half.view);
     }

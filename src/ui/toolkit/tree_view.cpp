@@ -175,7 +175,7 @@ bool tree_view_t::is_expander(uint32_t row, point_t at) const {
     return shown_[row].is_open && at.x >= left && at.x < left + indent;
 }
 
-void tree_view_t::paint(painter_t& to, const tile_look_t& look) const {
+void tree_view_t::paint(cell_painter_t& to, const tile_look_t& look) const {
     const auto& [node, level, is_open] = shown_[look.tile];
     if (look.is_selected)
         to.fill(rect_t(to.size()), selected_blue);

@@ -49,7 +49,7 @@ private:
     void refresh();
     void turn(uint32_t row);
     bool turn_by_key(uint32_t row, bool is_right);
-    void paint(painter_t& to, const tile_look_t& look) const;
+    void paint(cell_painter_t& to, const tile_look_t& look) const;
     bool is_expander(uint32_t row, point_t at) const;
 
     std::vector<tree_node_t> roots_;

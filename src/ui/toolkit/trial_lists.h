@@ -166,7 +166,7 @@ private:
         return computers[&view == &favorites ? favorite_indexes_[tile] : tile];
     }
     tile_source_t source(tile_view_t& view) {
-        return {.paint = [this, &view](painter_t& to,
+        return {.paint = [this, &view](cell_painter_t& to,
                                        const tile_look_t& look) { paint(to, look, at(view, look.tile)); },
                 .name = [this, &view](uint32_t tile) { return at(view, tile).name; },
                 .spoken =
@@ -184,7 +184,7 @@ private:
     }
     rect_t star() const { return look_ == look_t::big ? rect_t(190, 8, 212, 30) : rect_t(4, 4, 28, 28); }
 
-    void paint(painter_t& to, const tile_look_t& look, const computer_t& computer) {
+    void paint(cell_painter_t& to, const tile_look_t& look, const computer_t& computer) {
         ++painted;
         const extent_t size = to.size();
         const rect_t whole(size);

@@ -1,4 +1,4 @@
-#include "ui/toolkit/painter.h"
+#include "ui/toolkit/cell_painter.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,25 +38,25 @@ const picture_t& picture_of(const drawing_t& drawing) {
 
 } // namespace
 
-extent_t painter_t::size() const {
+extent_t cell_painter_t::size() const {
     return {static_cast<int32_t>(std::lround(size_.width / ui_scale())),
             static_cast<int32_t>(std::lround(size_.height / ui_scale()))};
 }
 
-void painter_t::fill(const rect_t& area, color_t color) {
+void cell_painter_t::fill(const rect_t& area, color_t color) {
     app::fill(to_, on_screen(area), color);
 }
 
-void painter_t::frame(const rect_t& area, color_t color, int32_t width) {
+void cell_painter_t::frame(const rect_t& area, color_t color, int32_t width) {
     app::frame(to_, on_screen(area), color, width);
 }
 
-void painter_t::draw(const drawing_t& drawing, point_t corner) {
+void cell_painter_t::draw(const drawing_t& drawing, point_t corner) {
     gdk_cairo_set_source_pixbuf(to_, picture_of(drawing).pixbuf(), scaled(corner.x), scaled(corner.y));
     cairo_paint(to_);
 }
 
-void painter_t::draw(const picture_t& picture, const rect_t& room) {
+void cell_painter_t::draw(const picture_t& picture, const rect_t& room) {
     const rect_t place = on_screen(room);
     if (!picture.is_set() || place.is_empty())
         return;
@@ -73,7 +73,7 @@ void painter_t::draw(const picture_t& picture, const rect_t& room) {
     cairo_restore(to_);
 }
 
-PangoLayout* painter_t::lay_out(const string_t& text, const text_style_t& style) const {
+PangoLayout* cell_painter_t::lay_out(const string_t& text, const text_style_t& style) const {
     PangoLayout* const layout = gtk_widget_create_pango_layout(widget_, text.c_str());
     if (*style.font) {
         PangoFontDescription* const font = pango_font_description_from_string(style.font);
@@ -91,7 +91,7 @@ PangoLayout* painter_t::lay_out(const string_t& text, const text_style_t& style)
     return layout;
 }
 
-int32_t painter_t::text_width(const string_t& text, const text_style_t& style) const {
+int32_t cell_painter_t::text_width(const string_t& text, const text_style_t& style) const {
     PangoLayout* const layout = lay_out(text, style);
     int32_t width = 0;
     pango_layout_get_pixel_size(layout, &width, nullptr);
@@ -99,7 +99,7 @@ int32_t painter_t::text_width(const string_t& text, const text_style_t& style) c
     return static_cast<int32_t>(std::ceil(width / ui_scale()));
 }
 
-void painter_t::write(const string_t& text, const rect_t& room, const text_style_t& style) {
+void cell_painter_t::write(const string_t& text, const rect_t& room, const text_style_t& style) {
     const rect_t place = on_screen(room);
     if (place.is_empty())
         return;

@@ -7,9 +7,9 @@ namespace app {
 
 // Paints what has no widget of its own, such as a tile among thousands. The origin is its corner, and all
 // numbers are pixels at 96 dpi, wherever it is shown.
-class painter_t {
+class cell_painter_t {
 public:
-    painter_t(GtkWidget* widget, cairo_t* to, extent_t size) : widget_(widget), to_(to), size_(size) {}
+    cell_painter_t(GtkWidget* widget, cairo_t* to, extent_t size) : widget_(widget), to_(to), size_(size) {}
     extent_t size() const; // of the whole
 
     void fill(const rect_t& area, color_t color);

@@ -1,0 +1,496 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "actor/test_run.h"
+#include "app/test_tunnels.h"
+#include "net/test_sockets.h"
+#include "tunnels/tunnel_connection.h"
+
+namespace app {
+namespace {
+
+using fiber::run_in_fiber;
+using vorlix::comes_true;
+using vorlix::mixed_bytes;
+
+// --- Every byte arrives, and each end as well
+
+TEST(tunnels, carry_every_byte_and_each_end) {
+    const std::vector<uint8_t> question = mixed_bytes(3 << 20), answer = mixed_bytes(20 << 20);
+    const server_t answers_at_the_end([&](plain_socket_t& socket) { // as `nc -N` needs it
+        if (socket.read_all() == question)
+            socket.write(answer);
+    });
+    const server_t answers_unasked([&](plain_socket_t& socket) { // and closes with unread input
+        socket.write(answer);
+        socket.end();
+        socket.read_all();
+    });
+    const server_t breaks([&](plain_socket_t& socket) {
+        socket.write({answer.data(), 1000});
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        socket.reset();
+    });
+    run_in_fiber([&] {
+        const two_computers_t computers;
+        const uint16_t ports[] = {free_port(), free_port(), free_port(), free_port(), free_port()};
+        computers.set_rules({rule(ports[0], answers_at_the_end.port),
+                             rule(ports[1], answers_unasked.port),
+                             rule(ports[2], breaks.port),
+                             rule(ports[3], free_port())},
+                            {rule(ports[4], answers_at_the_end.port)});
+        const auto running = computers.ports();
+        ASSERT_TRUE(running);
+        EXPECT_TRUE(running->is_running);
+        EXPECT_EQ(running->listening.count(), 4u);
+        run_program([&] {
+            for (const uint16_t port : {ports[0], ports[4]}) {
+                const plain_socket_t program;
+                ASSERT_TRUE(program.connect(port));
+                EXPECT_TRUE(program.write(question));
+                program.end();
+                bool is_clean = false;
+                EXPECT_TRUE(program.read_all(&is_clean) == answer);
+                EXPECT_TRUE(is_clean);
+            }
+            bool is_clean = false;
+            const plain_socket_t slow;
+            ASSERT_TRUE(slow.connect(ports[1]));
+            EXPECT_TRUE(slow.read_all(&is_clean, 5) == answer);
+            EXPECT_TRUE(is_clean);
+
+            const plain_socket_t broken;
+            ASSERT_TRUE(broken.connect(ports[2]));
+            EXPECT_EQ(broken.read_all(&is_clean).size(), 1000u);
+            EXPECT_FALSE(is_clean) << "what is cut short must not look whole";
+
+            const plain_socket_t refused;
+            ASSERT_TRUE(refused.connect(ports[3]));
+            EXPECT_TRUE(refused.read_all(&is_clean).empty());
+            EXPECT_FALSE(is_clean);
+        });
+    });
+}
+
+TEST(tunnels, go_on_beside_a_program_that_stops_reading) {
+    const std::vector<uint8_t> answer = mixed_bytes(10 << 20);
+    std::atomic<size_t> taken = 0;
+    const server_t endless([&](plain_socket_t& socket) {
+        while (socket.write({answer.data(), 1000}))
+            taken += 1000;
+    });
+    const server_t server([&](plain_socket_t& socket) { socket.write(answer); });
+    run_in_fiber([&] {
+        const two_computers_t computers;
+        const uint16_t stalled = free_port(), other = free_port();
+        computers.set_rules({rule(stalled, endless.port), rule(other, server.port)});
+        ASSERT_TRUE(computers.ports());
+        run_program([&] {
+            plain_socket_t sleeper;
+            ASSERT_TRUE(sleeper.connect(stalled));
+            size_t before = 0;
+            do { // until nothing moves any more
+                before = taken;
+                std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            } while (taken != before || before == 0);
+            // The windows of both sides, and what the system keeps for four ends of sockets.
+            EXPECT_LT(before, 30u << 20);
+            for (int i = 0; i < 3; ++i) {
+                const plain_socket_t program;
+                ASSERT_TRUE(program.connect(other));
+                EXPECT_TRUE(program.read_all() == answer);
+            }
+            sleeper.reset();
+        });
+    });
+}
+
+TEST(tunnels, take_five_hundred_programs_at_once) {
+    constexpr int programs = 500;
+    const std::vector<uint8_t> bytes = mixed_bytes(20000);
+    const server_t echo([&](plain_socket_t& socket) { socket.write(socket.read_all()); });
+    run_in_fiber([&] {
+        const two_computers_t computers;
+        const uint16_t port = free_port();
+        computers.set_rules({rule(port, echo.port)});
+        ASSERT_TRUE(computers.ports());
+        run_program([&] {
+            std::deque<plain_socket_t> all(programs);
+            for (const plain_socket_t& program : all)
+                ASSERT_TRUE(program.connect(port) && program.write(bytes));
+            for (const plain_socket_t& program : all)
+                program.end();
+            for (const plain_socket_t& program : all)
+                ASSERT_TRUE(program.read_all() == bytes);
+        });
+        EXPECT_EQ(echo.accepted, programs);
+    });
+}
+
+// --- Nothing goes where no rule leads
+
+TEST(tunnels, last_as_long_as_the_right_and_the_rules) {
+    const server_t echo([](plain_socket_t& socket) { socket.write(socket.read_all()); });
+    run_in_fiber([&] {
+        const two_computers_t computers(false);
+        const uint16_t port = free_port(), back = free_port(), other = free_port();
+        const auto answers = [&](uint16_t at) {
+            bool has_answered = false;
+            run_program([&] {
+                const plain_socket_t program;
+                const uint8_t byte[] = {42};
+                has_answered = program.connect(at) && program.write(byte);
+                program.end();
+                has_answered = has_answered && program.read_all().size() == 1;
+            });
+            return has_answered;
+        };
+        computers.set_rules({rule(port, echo.port)}, {rule(back, echo.port)});
+        EXPECT_FALSE(computers.ports(200));
+        EXPECT_FALSE(answers(port) || answers(back));
+
+        const auto changed = local::permissions_t::reason_t::changed;
+        allow(*computers.backend, true, changed);
+        ASSERT_TRUE(computers.ports());
+        EXPECT_TRUE(answers(port) && answers(back));
+
+        computers.set_rules({rule(other, echo.port)});
+        EXPECT_FALSE(computers.ports()->is_running);
+        EXPECT_TRUE(computers.ports()->is_running);
+        EXPECT_TRUE(answers(other));
+        EXPECT_FALSE(answers(port) || answers(back));
+
+        run_program([&] { // one that is connected sees it break
+            plain_socket_t program;
+            ASSERT_TRUE(program.connect(other));
+            while (echo.accepted < 4)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            allow(*computers.backend, false, changed);
+            bool is_clean = true;
+            program.read_all(&is_clean);
+            EXPECT_FALSE(is_clean);
+        });
+        EXPECT_FALSE(computers.ports()->is_running);
+        EXPECT_FALSE(answers(other));
+    });
+}
+
+TEST(tunnels, share_no_port_and_open_none_of_root) {
+    run_in_fiber([] {
+        const two_computers_t computers;
+        auto program = std::make_unique<plain_socket_t>();
+        const uint16_t taken = program->listen(), free = free_port();
+        computers.set_rules({rule(taken, 80), rule(free, 80), rule(87, 80)});
+        auto ports = computers.ports();
+        ASSERT_TRUE(ports);
+        EXPECT_EQ(ports->listening, array_t<uint16_t>({free}));
+        EXPECT_EQ(ports->taken, array_t<uint16_t>({taken, 87}));
+
+        program = nullptr; // then the port is free, and runs
+        ports = computers.ports();
+        ASSERT_TRUE(ports);
+        EXPECT_EQ(ports->listening, array_t<uint16_t>({taken, free}));
+    });
+}
+
+// --- Peers that are not like this one
+
+// A host that the test plays, record by record.
+struct played_host_t {
+    played_host_t() {
+        viewer.feature_makers.push_back(port_forwarding);
+        host.node.take_calls();
+        frontend = viewer.call(host.address());
+        frontend->port().records().set<local::tunnel_ports_t>();
+        line = make_ref<vorlix::channel_stream_t>(vorlix::accept(host.node));
+        prot_registry_t& records = line->records();
+        records.set<peer::request_t>();
+        records.set<peer::tunnel_connect_t>();
+        records.set<peer::tunnel_data_t>();
+        records.set<peer::tunnel_close_t>();
+        records.set<peer::tunnel_config_t>();
+        EXPECT_TRUE(receive<peer::request_t>());
+        tell(peer::welcome_t());
+        tell(peer::version_t());
+        EXPECT_TRUE(frontend->receive<local::session_start_t>());
+        peer::permission_t right;
+        right.feature = right_of(permission_id_t::tcp_tunnel).code;
+        right.state.set_allowed(true);
+        right.state.set_enabled(true);
+        tell(right);
+    }
+    template <class Record>
+    ref_ptr<Record> receive(uint32_t ms = enough_time) {
+        const auto got = fiber::fiber_wait_if(
+            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
+            ms);
+        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
+    }
+    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
+    // Takes the viewer's rules, and returns them as he means them.
+    tunnel_config_t acknowledge() {
+        const auto request = receive<peer::tunnel_config_t>();
+        EXPECT_TRUE(request);
+        peer::tunnel_config_t answer;
+        answer.kind = peer::tunnel_config_t::acknowledge;
+        answer.config = request->config.mirrored();
+        tell(answer);
+        return answer.config;
+    }
+    void set_rules(const tunnel_config_t& config) {
+        local::tunnel_rules_t rules;
+        rules.config = config;
+        frontend->send(rules);
+    }
+    void tell_data(uint64_t connection, uint32_t number, std::span<const uint8_t> bytes) {
+        peer::tunnel_data_t data;
+        data.connection = connection;
+        data.number = number;
+        data.data = blob_t(bytes);
+        tell(data);
+    }
+    void close(uint64_t connection) {
+        peer::tunnel_close_t record;
+        record.connection = connection;
+        tell(record);
+    }
+
+    test_service_t viewer;
+    vorlix::test_node_t host;
+    test_process_ptr_t frontend;
+    ref_ptr<vorlix::channel_stream_t> line;
+};
+
+TEST(tunnels, serve_a_host_that_knows_one_end_only) {
+    run_in_fiber([] {
+        played_host_t host;
+        tunnel_config_t rules;
+        rules.forward.push(rule(free_port(), 80, "db"));
+        host.set_rules(rules);
+        EXPECT_EQ(host.acknowledge(), rules);
+        ASSERT_TRUE(host.frontend->receive<local::tunnel_ports_t>());
+
+        const std::vector<uint8_t> answer = mixed_bytes(5 << 20);
+        std::vector<uint8_t> got;
+        bool is_clean = false, is_asked = false;
+        std::atomic<bool> is_done = false;
+        std::thread program([&] {
+            const plain_socket_t socket;
+            const uint8_t question[] = {1, 2, 3};
+            is_asked = socket.connect(rules.forward.first().port) && socket.write(question);
+            got = socket.read_all(&is_clean, 1);
+            is_done = true;
+        });
+        const auto connect = host.receive<peer::tunnel_connect_t>();
+        ASSERT_TRUE(connect);
+        EXPECT_EQ(connect->host, "db");
+        EXPECT_EQ(connect->port, 80);
+        EXPECT_EQ(connect->connection & UINT32_MAX, 1u);
+        const auto data = host.receive<peer::tunnel_data_t>();
+        ASSERT_TRUE(data);
+        EXPECT_EQ(data->number, 0u);
+        EXPECT_EQ(data->data.size(), 3u);
+        uint32_t number = 0;
+        for (size_t i = 0; i < answer.size(); i += 20000)
+            host.tell_data(connect->connection,
+                           number++,
+                           std::span(answer).subspan(i, std::min<size_t>(20000, answer.size() - i)));
+        host.close(connect->connection); // while nearly all of it waits
+        while (!is_done && fiber::fiber_sleep(1))
+            ;
+        program.join();
+        EXPECT_TRUE(is_asked && is_clean);
+        EXPECT_TRUE(got == answer);
+    });
+}
+
+TEST(tunnels, let_a_hostile_host_nowhere) {
+    const server_t secret([](plain_socket_t& socket) { socket.read_all(); });
+    const server_t open([](plain_socket_t& socket) { socket.read_all(); });
+    run_in_fiber([&] {
+        played_host_t host;
+        const auto connect = [&](uint64_t connection, const char* to, uint16_t port) {
+            peer::tunnel_connect_t record;
+            record.connection = connection;
+            record.host = to;
+            record.port = port;
+            host.tell(record);
+        };
+        const uint16_t unwanted = free_port();
+        peer::tunnel_config_t forced;
+        forced.config.forward.push(rule(unwanted, 80));
+        forced.config.backward.push(rule(80, secret.port));
+        for (const auto kind : {peer::tunnel_config_t::request, peer::tunnel_config_t::acknowledge}) {
+            forced.kind = kind;
+            host.tell(forced); // nobody has asked for any
+        }
+        connect(1, "localhost", secret.port);
+        EXPECT_EQ(host.receive<peer::tunnel_close_t>()->connection, 1u);
+
+        tunnel_config_t rules;
+        rules.backward.push(rule(80, open.port));
+        host.set_rules(rules);
+        host.tell(forced); // in place of his
+        connect(2, "localhost", secret.port);
+        EXPECT_EQ(host.receive<peer::tunnel_close_t>()->connection, 2u);
+        host.acknowledge();
+        connect(3, "localhost", secret.port);
+        EXPECT_EQ(host.receive<peer::tunnel_close_t>()->connection, 3u);
+        connect(4, "LOCALHOST", open.port);
+        EXPECT_EQ(host.receive<peer::tunnel_close_t>()->connection, 4u);
+        connect(5, "localhost", open.port);
+        EXPECT_TRUE(comes_true([&] { return open.accepted == 1; }));
+        host.tell_data(5, 0, {});
+        host.tell_data(5, 1, {});
+        host.tell_data(5, 3, {}); // one is missing
+        EXPECT_EQ(host.receive<peer::tunnel_close_t>()->connection, 5u);
+        host.tell_data(77, 0, {});
+        host.close(77);
+
+        run_program([&] { EXPECT_FALSE(plain_socket_t().connect(unwanted)); });
+        EXPECT_EQ(secret.accepted, 0);
+    });
+}
+
+TEST(tunnels, let_a_hostile_viewer_nowhere) {
+    const server_t secret([](plain_socket_t& socket) { socket.read_all(); });
+    run_in_fiber([&] {
+        tunnel_host_t host;
+        vorlix::test_node_t viewer;
+        const auto connection = vorlix::call(viewer.node, host.service.address());
+        ASSERT_EQ(vorlix::wait_for_connection(*connection), result_success);
+        const auto line = make_ref<vorlix::channel_stream_t>(connection);
+        line->records().set<peer::version_t>();
+        line->records().set<peer::tunnel_config_t>();
+        line->records().set<peer::tunnel_close_t>();
+        const auto tell = [&](const peer::record_t& record) { line->write_packet(record, record.channel()); };
+        const auto receive = [&]<class Record>(std::in_place_type_t<Record>, uint32_t ms = enough_time) {
+            const auto got = fiber::fiber_wait_if(
+                [&](const fiber::msg_t& message) {
+                    return bool(vorlix::record_cast<Record>(message, *line));
+                },
+                ms);
+            return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
+        };
+        const uint16_t port = free_port();
+        peer::tunnel_config_t rules;
+        rules.config.forward.push(rule(port, 80));
+        rules.config.backward.push(rule(1, secret.port));
+        peer::tunnel_connect_t connect;
+        connect.host = "localhost";
+        connect.port = secret.port;
+        const auto try_all = [&] {
+            ++connect.connection;
+            tell(rules);
+            tell(connect);
+        };
+
+        tell(peer::request_t());
+        const test_process_ptr_t backend = host.service.next_process();
+        try_all(); // before he is in
+        admit(*backend, false);
+        ASSERT_TRUE(receive(std::in_place_type<peer::version_t>));
+        try_all(); // without the right
+        EXPECT_EQ(receive(std::in_place_type<peer::tunnel_close_t>)->connection, 2u);
+        EXPECT_FALSE(receive(std::in_place_type<peer::tunnel_config_t>, 100));
+        EXPECT_EQ(secret.accepted, 0);
+        run_program([&] { EXPECT_FALSE(plain_socket_t().connect(port)); });
+
+        allow(*backend, true, local::permissions_t::reason_t::changed);
+        fiber::fiber_sleep(100);
+        for (int i = 0; i < 2000; ++i) // each would open the port anew
+            tell(rules);
+        ASSERT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
+        EXPECT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
+        EXPECT_FALSE(receive(std::in_place_type<peer::tunnel_config_t>, 1100)) << "one a second is enough";
+        try_all();
+        EXPECT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
+        ++connect.connection;
+        tell(connect);
+        EXPECT_TRUE(comes_true([&] { return secret.accepted > 0; }));
+
+        // More than the window, while nothing of it is read.
+        peer::tunnel_credit_t counts;
+        counts.bytes = 1000;
+        tell(counts);
+        connect.connection = 99;
+        tell(connect);
+        peer::tunnel_data_t data;
+        data.connection = 99;
+        data.data = blob_t(mixed_bytes(tunnel_connection_t::window + 1));
+        tell(data);
+        for (;;) {
+            const auto close = receive(std::in_place_type<peer::tunnel_close_t>);
+            ASSERT_TRUE(close);
+            if (close->connection == 99)
+                break;
+        }
+    });
+}
+
+// --- Whatever happens
+
+// Programs come, send, pause and break off, while rules and rights change and sessions end.
+TEST(tunnels, leave_nothing_behind_after_random_lives) {
+    const std::vector<uint8_t> bytes = mixed_bytes(300000);
+    const server_t echo([](plain_socket_t& socket) { socket.write(socket.read_all()); });
+    const auto seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::minstd_rand random(seed);
+    const std::array<uint16_t, 4> ports = {free_port(), free_port(), free_port(), free_port()};
+    std::atomic<bool> is_over = false;
+    std::atomic<int> whole = 0;
+    std::vector<std::thread> programs;
+    for (uint32_t i = 0; i < 12; ++i) {
+        programs.emplace_back([&, own = std::minstd_rand(seed + i)]() mutable {
+            while (!is_over) {
+                plain_socket_t program;
+                const size_t size = own() % bytes.size();
+                if (!program.connect(ports[own() % ports.size()]) || !program.write({bytes.data(), size})) {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                    continue;
+                }
+                if (own() % 4 == 0) {
+                    program.reset();
+                    continue;
+                }
+                program.end();
+                bool is_clean = false;
+                const auto answer = program.read_all(&is_clean, own() % 8 == 0 ? 5 : 0);
+                if (!is_clean) // the tunnel has gone, and it says so
+                    continue;
+                EXPECT_TRUE(answer.size() == size && std::equal(answer.begin(), answer.end(), bytes.begin()))
+                    << answer.size() << " of " << size;
+                ++whole;
+            }
+        });
+    }
+    for (int session = 0; session < 2; ++session) {
+        run_in_fiber([&] {
+            const two_computers_t computers;
+            for (int step = 0; step < 12; ++step) {
+                array_t<tunnel_config_t::entry_t> rules[2];
+                for (const uint16_t port : ports) {
+                    if (const auto way = random() % 3; way < 2)
+                        rules[way].push(rule(port, echo.port));
+                }
+                if (random() % 3 == 0)
+                    allow(*computers.backend, random() % 2, local::permissions_t::reason_t::changed);
+                else
+                    computers.set_rules(rules[0], rules[1]);
+                fiber::fiber_sleep(random() % 4 == 0 ? 1300
+                                                     : random() % 100); // new rules hold within a second
+            }
+        });
+        for (const uint16_t port : ports)
+            EXPECT_FALSE(plain_socket_t().connect(port));
+    }
+    is_over = true;
+    for (std::thread& program : programs)
+        program.join();
+    EXPECT_GT(whole, 0);
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,144 @@
+#include "tunnels/viewer_tunnels.h"
+
+#include <utility>
+
+namespace app {
+
+using local::vpn_command_t;
+using local::vpn_news_t;
+
+viewer_tunnels_t::viewer_tunnels_t(feature_session_t& session)
+    : session_feature_t({permission_id_t::tcp_tunnel}), session_(session), port_(session.strand()),
+      observer_(session.process().settings, {"kl.session.tcp_tunneling."}, [this] {
+          port_.post({this, &viewer_tunnels_t::send_rules});
+      }) {
+    port_.open();
+}
+
+viewer_tunnels_t::~viewer_tunnels_t() {
+    port_.close();
+}
+
+tunnel_peer_t viewer_tunnels_t::peer() const {
+    return {session_.peer_identity(), session_.display_name()};
+}
+
+bool viewer_tunnels_t::can() const {
+    return session_.permission_state(permission_id_t::tcp_tunnel).is_active();
+}
+
+std::vector<uint16_t> viewer_tunnels_t::taken_ports() const {
+    const std::lock_guard guard(mutex_);
+    return ports_ ? std::vector<uint16_t>(ports_->taken.begin(), ports_->taken.end())
+                  : std::vector<uint16_t>();
+}
+
+bool viewer_tunnels_t::take_question() {
+    const std::lock_guard guard(mutex_);
+    return std::exchange(has_question_, false);
+}
+
+void viewer_tunnels_t::set_active(bool on) {
+    is_active_ = on;
+    if (on)
+        send_rules();
+}
+
+void viewer_tunnels_t::send_rules() {
+    if (!is_active_)
+        return;
+    const config_store_t& settings = session_.process().settings;
+    const tunnel_list_t forward(settings, tunnel_direction_t::forward, peer());
+    const tunnel_list_t backward(settings, tunnel_direction_t::backward, peer());
+    local::tunnel_rules_t rules;
+    rules.config = tunnel_config_t(forward, backward);
+    session_.tell_service(rules);
+    {
+        const std::lock_guard guard(mutex_);
+        const bool is_first = !std::exchange(has_asked_, true);
+        has_question_ = is_first && (forward.has_incomplete() || forward.has_conflicts() ||
+                                     backward.has_incomplete() || backward.has_conflicts());
+    }
+    session_.update_windows();
+}
+
+std::vector<record_handler_t> viewer_tunnels_t::service_handlers() {
+    return {record_handler<local::tunnel_ports_t>(this, &viewer_tunnels_t::on_ports)};
+}
+
+void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
+    bool is_new = false;
+    {
+        const std::lock_guard guard(mutex_);
+        is_new = !ports->taken.is_empty() && (!ports_ || ports_->taken != ports->taken);
+        ports_ = ports;
+    }
+    if (is_new)
+        session_.show_notice({.drawing = "tunnel",
+                              .title = "kl.tcp_tunnel.taken.title",
+                              .text = "kl.tcp_tunnel.taken.message"});
+    session_.update_windows();
+}
+
+// --- VPN
+
+viewer_vpn_t::viewer_vpn_t(feature_session_t& session)
+    : session_feature_t({permission_id_t::vpn}),
+      is_automatic(session.choices(), "kl.session.vpn_auto_config", "kl.vpn.auto_config"),
+      start_address(session.choices(), "kl.session.vpn_start_ip", "kl.vpn.start_ip"),
+      own_address(session.choices(), "kl.session.vpn_client_ip", "kl.vpn.client_ip"),
+      other_address(session.choices(), "kl.session.vpn_server_ip", "kl.vpn.server_ip"),
+      netmask(session.choices(), "kl.session.vpn_default_netmask", "kl.vpn.default_netmask"),
+      session_(session) {}
+
+void viewer_vpn_t::set_active(bool on) {
+    if (on && !std::exchange(has_started_, true) && is_automatic.get())
+        start();
+    session_.update_windows();
+}
+
+void viewer_vpn_t::start() {
+    vpn_command_t command;
+    command.kind = is_automatic.get() ? vpn_command_t::start_automatic : vpn_command_t::start_fixed;
+    command.first = is_automatic.get() ? start_address.get() : own_address.get();
+    command.second = other_address.get();
+    command.netmask = netmask.get();
+    session_.tell_service(command);
+}
+
+void viewer_vpn_t::stop() {
+    vpn_command_t command;
+    command.kind = vpn_command_t::stop;
+    session_.tell_service(command);
+}
+
+viewer_vpn_t::status_t viewer_vpn_t::status() const {
+    const std::lock_guard guard(mutex_);
+    return status_;
+}
+
+std::vector<record_handler_t> viewer_vpn_t::service_handlers() {
+    return {record_handler<vpn_news_t>(this, &viewer_vpn_t::on_news)};
+}
+
+void viewer_vpn_t::on_news(const ref_ptr<vpn_news_t>& news) {
+    {
+        const std::lock_guard guard(mutex_);
+        if (news->kind == vpn_news_t::traffic) {
+            status_.sent += news->sent;
+            status_.received += news->received;
+        } else if (news->kind == vpn_news_t::addresses) {
+            status_.here = ipv4_t(news->here);
+            status_.there = ipv4_t(news->there);
+        } else {
+            if (news->state == vpn_news_t::offline)
+                status_ = {};
+            status_.state = news->state;
+            status_.error = news->error;
+            status_.is_error_here = news->is_error_here;
+        }
+    }
+    session_.update_windows();
+}
+
+} // namespace app

@@ -1,0 +1,211 @@
+#include "ui/tunnels/tunnel_dialog.h"
+
+#include <algorithm>
+
+#include "base/text/display_text.h"
+#include "base/text/format.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/icon_button.h"
+
+namespace app {
+
+namespace {
+
+using scope_t = tunnel_list_t::scope_t;
+
+constexpr int32_t port_width = 84;
+constexpr int32_t host_width = 170;
+constexpr extent_t button_size = {150, 30};
+constexpr text_style_t caption = {.font = "DejaVu Sans 9", .color = rule_grey};
+
+bool is_port_or_nothing(const string_t& text) {
+    return text.is_empty() || tunnel_port_parse(text);
+}
+
+// One direction: a row for each rule, as the arrow points.
+//
+//   Tunnels for office
+//   Local port     Remote host      Remote port
+//   [ 8080 ]   ->  [ localhost  ]   [ 80 ]        x
+//                                   [ Add tunnel ]
+class tunnel_editor_t final : public column_t {
+public:
+    tunnel_editor_t(const config_store_t& settings, tunnel_direction_t direction, const tunnel_peer_t& peer,
+                    std::vector<uint16_t> taken_ports, callable_t<void()> changed)
+        : column_t({.spacing = 5}), rules(settings, direction, peer), peer_(peer),
+          is_forward_(direction == tunnel_direction_t::forward), taken_ports_(std::move(taken_ports)),
+          changed_(std::move(changed)) {
+        if (rules.rules(scope_t::alias).empty() && rules.rules(scope_t::id).empty())
+            rules.set(new_scope(), 0, {});
+        build();
+    }
+
+    tunnel_list_t rules;
+
+private:
+    struct line_t {
+        scope_t scope;
+        size_t index;
+        entry_t port, host, other_port;
+        image_t arrow;
+        icon_button_t remove;
+
+        explicit line_t(scope_t its_scope, size_t its_index, const callable_t<void()>& removed)
+            : scope(its_scope), index(its_index), port({.size = {port_width, -1}}),
+              host({.size = {host_width, -1}}), other_port({.size = {port_width, -1}}),
+              remove({.drawing = {"cross", 16}}, removed) {}
+    };
+
+    scope_t new_scope() const { return peer_.alias.is_empty() ? scope_t::id : scope_t::alias; }
+    string_t text(const char* forward, const char* backward) const {
+        return tr(is_forward_ ? forward : backward);
+    }
+
+    void build() {
+        clear();
+        lines_.clear();
+        for (const scope_t scope : {scope_t::alias, scope_t::id}) {
+            const auto& all = rules.rules(scope);
+            if (all.empty())
+                continue;
+            const string_t name = scope == scope_t::alias ? peer_.alias : format_thousands(peer_.id);
+            add(label(
+                string_format(
+                    runtime_format(text("kl.tcp_tunnel.rules_for_fwd", "kl.tcp_tunnel.rules_for_bwd")), name),
+                {.is_cut = true}));
+            auto cells = grid({.columns = 5},
+                              label(text("kl.tcp_tunnel.local_port", "kl.tcp_tunnel.remote_port"), caption),
+                              label(""),
+                              label(text("kl.tcp_tunnel.remote_host", "kl.tcp_tunnel.local_host"), caption),
+                              label(text("kl.tcp_tunnel.remote_port", "kl.tcp_tunnel.local_port"), caption),
+                              label(""));
+            for (size_t index = 0; index < all.size(); ++index) {
+                line_t& line = add_line(scope, index, all[index]);
+                cells->add(
+                    line.port, centered(line.arrow), line.host, line.other_port, centered(line.remove));
+            }
+            add(std::move(cells));
+        }
+        add(aligned(1,
+                    0,
+                    button(text("kl.tcp_tunnel.add_fwd", "kl.tcp_tunnel.add_bwd"),
+                           {this, &tunnel_editor_t::add_rule})));
+        mark();
+    }
+
+    void add_rule() {
+        rules.set(new_scope(), rules.rules(new_scope()).size(), {});
+        build();
+        changed_();
+    }
+    void remove_rule(scope_t scope, size_t index) { // and with it the button that was clicked
+        rules.remove(scope, index);
+        build();
+        changed_();
+    }
+
+    line_t& add_line(scope_t scope, size_t index, const tunnel_rule_t& rule) {
+        lines_.push_back(
+            std::make_unique<line_t>(scope, index, [this, scope, index] { remove_rule(scope, index); }));
+        line_t& line = *lines_.back();
+        line.port.set_text(rule.local_port);
+        line.host.set_text(rule.host);
+        line.other_port.set_text(rule.remote_port);
+        line.port.accept_only(is_port_or_nothing);
+        line.host.accept_only([](const string_t& typed) { return tunnel_host_is_valid(typed); });
+        line.other_port.accept_only(is_port_or_nothing);
+        for (entry_t* const entry : {&line.port, &line.host, &line.other_port})
+            entry->on_change([this, &line] { store(line); });
+        return line;
+    }
+
+    void store(const line_t& line) {
+        tunnel_rule_t rule;
+        rule.local_port = line.port.text();
+        rule.host = line.host.text();
+        rule.remote_port = line.other_port.text();
+        rules.set(line.scope, line.index, std::move(rule));
+        mark();
+        changed_();
+    }
+
+    void mark() {
+        for (const auto& line : lines_) {
+            const tunnel_rule_t& rule = rules.rules(line->scope)[line->index];
+            const auto port = tunnel_port_parse(rule.local_port);
+            const bool is_taken =
+                is_forward_ && port && std::ranges::find(taken_ports_, *port) != taken_ports_.end();
+            const color_t color = rule.is_in_conflict ? alert_red : is_taken ? warning_amber : color_t{};
+            const color_t frame = color == color_t{} ? frame_grey : color;
+            for (entry_t* const entry : {&line->port, &line->host, &line->other_port})
+                entry->set_frame_color(rule.is_in_conflict || entry == &line->port ? frame : frame_grey);
+            line->port.set_tooltip(is_taken ? tr("kl.tcp_tunnel.taken.title") : string_t());
+            line->arrow.set(
+                {is_forward_ ? "arrow_right" : "arrow_left", 16, color == color_t{} ? rule_grey : color});
+        }
+    }
+
+    const tunnel_peer_t peer_;
+    const bool is_forward_;
+    const std::vector<uint16_t> taken_ports_;
+    const callable_t<void()> changed_;
+    std::vector<std::unique_ptr<line_t>> lines_;
+};
+
+class tunnel_dialog_t final : public dialog_t {
+public:
+    tunnel_dialog_t(config_store_t& settings, const tunnel_peer_t& peer, tunnel_dialog_mode_t mode,
+                    const std::vector<uint16_t>& taken_ports)
+        : dialog_t({.drawing = {"tunnel", 48, strong_blue},
+                    .title = tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.resolve"
+                                                                      : "kl.tcp_tunnel.setup"),
+                    .width = 560}),
+          settings_(settings), mode_(mode),
+          forward_(settings, tunnel_direction_t::forward, peer, taken_ports, {this, &tunnel_dialog_t::check}),
+          backward_(settings, tunnel_direction_t::backward, peer, {}, {this, &tunnel_dialog_t::check}),
+          cancel_(
+              tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.proceed" : "kl.tcp_tunnel.cancel"),
+              {this, &dialog_t::close}, {.size = button_size}) {
+        rules_.set_size({-1, 318});
+        set_content(rules_, duplicates_, incomplete_);
+        save_.set_size(button_size);
+        set_buttons(save_, cancel_);
+        check();
+    }
+
+private:
+    void check() {
+        const bool has_incomplete = forward_.rules.has_incomplete() || backward_.rules.has_incomplete();
+        const bool has_conflicts = forward_.rules.has_conflicts() || backward_.rules.has_conflicts();
+        incomplete_.set_visible(has_incomplete);
+        duplicates_.set_visible(has_conflicts);
+        save_.set_enabled(mode_ == tunnel_dialog_mode_t::set_up || (!has_incomplete && !has_conflicts));
+    }
+    void save() {
+        {
+            const config_batch_t batch(settings_); // or the session would begin anew for each
+            forward_.rules.save(settings_);
+            backward_.rules.save(settings_);
+        }
+        close();
+    }
+
+    config_store_t& settings_;
+    const tunnel_dialog_mode_t mode_;
+    label_t incomplete_{tr("kl.tcp_tunnel.empty_ports"), {.color = warning_amber, .wraps = true}};
+    label_t duplicates_{tr("kl.tcp_tunnel.duplicates"), {.color = alert_red, .wraps = true}};
+    tunnel_editor_t forward_, backward_;
+    scroll_area_t rules_{
+        column({.spacing = 15, .border = 5, .panel = {.background = white}}, forward_, backward_)};
+    button_t save_{tr("kl.tcp_tunnel.save"), {this, &tunnel_dialog_t::save}, filled(accept_green)};
+    button_t cancel_;
+};
+
+} // namespace
+
+std::unique_ptr<dialog_t> tunnel_dialog(config_store_t& settings, const tunnel_peer_t& peer,
+                                        tunnel_dialog_mode_t mode, std::vector<uint16_t> taken_ports) {
+    return std::make_unique<tunnel_dialog_t>(settings, peer, mode, taken_ports);
+}
+
+} // namespace app

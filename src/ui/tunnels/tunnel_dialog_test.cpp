@@ -1,0 +1,95 @@
+#include "ui/main/test_main_window.h"
+
+namespace app {
+namespace {
+
+using tunnel_windows = main_window_test_t;
+
+// The key is the address that was typed: the host has neither ID nor alias.
+constexpr const char* forward_key = "kl.session.tcp_tunneling.fwd.local.10.0.0.2";
+
+TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
+    const scratch_dir_t folder;
+    settings.add_file_layer(layer_id_t::user, folder / "user.conf", 0600);
+    use_windows([&](test_desktop_t& desktop) {
+        const auto stored = [&] {
+            const auto value = settings.read(forward_key);
+            return value ? std::string(value->text.view()) : "none";
+        };
+        const auto open = [&] {
+            desktop.click("Actions");
+            desktop.click("Setup TCP tunneling");
+            desktop.wait_for("Tunnels for 10.0.0.2");
+        };
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
+        wait_for_picture();
+        open();
+        desktop.click("localhost");
+        desktop.press("shift+Tab");
+        desktop.type("8x080\t\t080"); // neither "x" nor a port that begins with 0
+        desktop.wait_for("8080");
+        desktop.click("Add tunnel");
+        desktop.press("shift+Tab");
+        desktop.click("Save");
+        EXPECT_TRUE(eventually([&] { return stored() == "8080@localhost:80,"; })) << stored();
+
+        // Another window has added one that contradicts it: the next session asks.
+        settings.write(layer_id_t::user, forward_key, "8080@localhost:80,8080@db:5432,");
+        test_other_host_t& next = call();
+        next.let_in(peer::own_version_record(), {permission_id_t::tcp_tunnel});
+        desktop.wait_for("Resolve conflicts");
+        desktop.wait_for("Source ports cannot be the same for different tunnels");
+        if (const char* const pictures = getenv("PICTURES"))
+            desktop.save_screenshot(std::string(pictures) + "/conflict.png");
+        desktop.click("Discard and proceed");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Resolve conflicts"); }));
+
+        local::tunnel_ports_t ports;
+        ports.taken.push(8080);
+        next.tell(ports);
+        desktop.wait_for("Port Not Available");
+        desktop.click("OK");
+    });
+}
+
+// Beside the address field stands a button for it.
+TEST_F(tunnel_windows, start_and_stop_a_vpn) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call(200);
+        host.let_in(peer::own_version_record(), {permission_id_t::vpn});
+        desktop.wait_for("Status: Not connected");
+        desktop.wait_for("Start IP:");
+        const auto tell = [&](local::vpn_news_t::state_t state, uint8_t error = 0) {
+            local::vpn_news_t news;
+            news.state = state;
+            news.error = error;
+            host.tell(news);
+        };
+        tell(local::vpn_news_t::connecting);
+        desktop.wait_for("Status: Establishing connection");
+        local::vpn_news_t news;
+        news.kind = local::vpn_news_t::addresses;
+        news.here = ipv4_t(172, 18, 0, 2).value();
+        news.there = ipv4_t(172, 18, 0, 1).value();
+        host.tell(news);
+        tell(local::vpn_news_t::connected);
+        news.kind = local::vpn_news_t::traffic;
+        news.sent = 1100;
+        news.received = 2621440;
+        host.tell(news);
+        desktop.wait_for("Local IP: 172.18.0.2");
+        desktop.wait_for("Received: 2.50 MiB");
+        if (const char* const pictures = getenv("PICTURES"))
+            desktop.save_screenshot(std::string(pictures) + "/vpn.png");
+        tell(local::vpn_news_t::failed, local::vpn_news_t::address_refused);
+        desktop.wait_for("Status: Error: IP was rejected");
+        if (const char* const pictures = getenv("PICTURES"))
+            desktop.save_screenshot(std::string(pictures) + "/vpn_off.png");
+        host.set_permission(permission_id_t::vpn, false);
+        desktop.wait_for("The remote side does not allow the creation of VPN tunnels.");
+    });
+}
+
+} // namespace
+} // namespace app

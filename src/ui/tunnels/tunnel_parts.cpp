@@ -1,0 +1,47 @@
+#include "ui/tunnels/tunnel_parts.h"
+
+#include "tunnels/viewer_tunnels.h"
+#include "ui/session/session_menus.h"
+#include "ui/tunnels/tunnel_dialog.h"
+
+namespace app {
+
+std::vector<menu_item_t> tunnel_item(session_view_t& view) {
+    viewer_tunnels_t* const tunnels = view.session().find<viewer_tunnels_t>();
+    config_store_t& settings = view.application().surroundings().settings;
+    if (!tunnels || !settings.read_bool("kl.features.tcp_tun").value_or(false))
+        return {};
+    return {question_item(view,
+                          "kl.menu.action.tcp_tunnel",
+                          "tunnel",
+                          [tunnels, &settings] {
+                              return tunnel_dialog(settings,
+                                                   tunnels->peer(),
+                                                   tunnel_dialog_mode_t::set_up,
+                                                   tunnels->taken_ports());
+                          },
+                          {tunnels, &viewer_tunnels_t::can})};
+}
+
+std::unique_ptr<session_piece_t> tunnel_question(session_view_t& view) {
+    viewer_tunnels_t* const tunnels = view.session().find<viewer_tunnels_t>();
+    if (!tunnels)
+        return nullptr;
+    struct question_t final : session_piece_t {
+        question_t(session_view_t& its_view, viewer_tunnels_t& its_tunnels)
+            : view(its_view), tunnels(its_tunnels) {
+            set_visible(false);
+        }
+        void refresh() override {
+            if (view.session().is_live() && !view.has_dialog() && tunnels.take_question())
+                view.show_dialog(tunnel_dialog(view.application().surroundings().settings,
+                                               tunnels.peer(),
+                                               tunnel_dialog_mode_t::resolve));
+        }
+        session_view_t& view;
+        viewer_tunnels_t& tunnels;
+    };
+    return std::make_unique<question_t>(view, *tunnels);
+}
+
+} // namespace app
