@@ -67,12 +67,16 @@ protected:
         }));
         return process;
     }
+    static process_info_t info(const child_process_t& process) {
+        std::optional<process_info_t> found;
+        eventually([&] { return (found = find_process(process.pid())).has_value(); });
+        return found.value_or(process_info_t());
+    }
     std::future<polkit_answer_t> ask(bus_thread_t& thread, const child_process_t& process,
                                      const char* program = "/opt/program") {
         const auto report = std::make_shared<std::promise<polkit_answer_t>>();
-        ask_polkit(thread, *find_process(process.pid()), program, [report](polkit_answer_t answer) {
-            report->set_value(answer);
-        });
+        ask_polkit(
+            thread, info(process), program, [report](polkit_answer_t answer) { report->set_value(answer); });
         return report->get_future();
     }
 
@@ -96,7 +100,7 @@ TEST_F(polkit, decides_about_the_process_that_wants_something) {
     for (const auto& [process, answer] :
          {std::pair(&allowed, polkit_answer_t::allowed), std::pair(&refused, polkit_answer_t::refused)}) {
         const auto report = std::make_shared<std::promise<polkit_answer_t>>();
-        ask_polkit_about(thread, *find_process(process->pid()), "test.run", [report](polkit_answer_t given) {
+        ask_polkit_about(thread, info(*process), "test.run", [report](polkit_answer_t given) {
             report->set_value(given);
         });
         EXPECT_EQ(report->get_future().get(), answer);

@@ -64,7 +64,11 @@ protected:
     }
 
     config_store_t settings;
-    feature_list_t features = basic_viewer_features(); // of the next session
+    feature_list_t features = [] { // of the next session
+        feature_list_t all = basic_viewer_features();
+        all.insert(all.end(), {feature<viewer_tunnels_t>(), feature<viewer_vpn_t>()});
+        return all;
+    }();
 
 private:
     session_t::surroundings_t surroundings() override {

@@ -97,10 +97,12 @@ void access_list_t::finish(uint32_t row, const string_t& text) {
 }
 
 void access_list_t::cancel() {
-    is_editing_ = false;
-    names_.clear();
-    list_.clear();
-    show();
+    port_.post([this] { // the list is still busy with what was written
+        is_editing_ = false;
+        names_.clear();
+        list_.clear();
+        show();
+    });
 }
 
 void access_list_t::remove_rows() {

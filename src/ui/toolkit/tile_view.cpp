@@ -218,7 +218,7 @@ bool tile_view_t::is_looked_at_below() const {
 tile_view_t::before_t tile_view_t::remember() const {
     const page_scroll_t shown = page_of(gtk());
     const int32_t height = height_for(count());
-    return {seen(), height, shown.scroll && (height <= shown.top || is_looked_at_below())};
+    return {seen(), height, shown.scroll && ((shown.top > 0 && height <= shown.top) || is_looked_at_below())};
 }
 
 void tile_view_t::keep_place(const before_t& before, const std::vector<row_key_t>& tiles) {
