@@ -48,6 +48,11 @@ bool run(bool calls, const std::string& folder, const std::string& settings, con
     talker_t talker(connection, megabytes * packets_per_megabyte);
     talk({&talker}, patience);
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    if (talker.is_complete()) { // what this end has written may still be on its way
+        if (!calls)
+            send_text(*connection, "all has come");
+        receive_text(*connection); // the caller hears that, and leaves
+    }
     std::printf("%s: %s, %.1f MB in %.1f s, at last %s\n",
                 calls ? "caller" : "called",
                 talker.is_complete() ? "complete"
