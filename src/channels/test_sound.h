@@ -250,7 +250,7 @@ public:
         ui_.start("ui");
         port_.open();
         make_ = side == session_side_t::host ? sound_for_viewers(settings_) : sound_of_hosts();
-        feature_ = make_(*this);
+        strand_.send([&] { feature_ = make_(*this); }); // there, since it may ask for settle() at once
         handlers_ = feature_->peer_handlers();
         if (side == session_side_t::host)
             handlers_.push_back(record_handler<peer::command_t>([this](const auto& command) {
