@@ -13,6 +13,7 @@
 #include "channels/sound_sender.h"
 #include "config/resources.h"
 #include "desktop/test_bus.h"
+#include "feature/quiet_session.h"
 
 // For tests and benchmarks only.
 namespace app {
@@ -236,7 +237,7 @@ inline int64_t delay_ms(const test_ear_t& here, const test_ear_t& there) {
 
 // One end of a session in which there is only sound. The other one is in another process, as it is in life: a
 // PipeWire client that plays and records gets its recording in bursts.
-class test_sound_end_t final : public feature_session_t {
+class test_sound_end_t final : public quiet_session_t {
 public:
     test_sound_end_t(session_side_t side, int line, const std::string& fingerprint, const std::string& other)
         : side_(side), line_(line), strand_(pool_.workers()), port_(strand_) {
@@ -289,8 +290,6 @@ public:
     session_side_t side() const override { return side_; }
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
-    local::person_t peer_identity() const override { return {}; }
-    peer::version_record_t peer_program() const override { return {}; }
     ref_ptr<local::route_t> route() const override { return route_; }
     void send(const peer::record_t& record, uint8_t /*key*/) override {
         byte_fifo_t bytes;
@@ -299,15 +298,6 @@ public:
         ++records_seen_;
         ::send(line_, bytes.unread().data(), bytes.size(), MSG_NOSIGNAL);
     }
-    void tell_service(const packet_t& /*record*/) override {}
-    bool has_room(uint32_t /*channel*/) const override { return true; }
-    peer::feature_state_t permission_state(permission_id_t /*permission*/) const override { return {}; }
-    bool is_for(peer::session_channel_bit_t /*channel*/) const override { return true; }
-    rect_t seen_monitor() const override { return {}; }
-    void fail(permission_id_t /*permission*/) override {}
-    void note_activity() override {}
-    void show_notice(const session_notice_t& /*notice*/) override {}
-    void update_windows() override {}
     void check_settings() override { port_.post({this, &test_sound_end_t::settle}); }
     strand_t& strand() override { return strand_; }
 

@@ -4,7 +4,7 @@
 
 #include "base/test_desktop.h"
 #include "config/resources.h"
-#include "feature/session_feature.h"
+#include "feature/quiet_session.h"
 #include "ipc/test_client.h"
 
 // For tests only.
@@ -17,7 +17,7 @@ namespace app {
 //   session.let_in(chat);
 //   session.receive(chat, make_ref<peer::chat_t>());
 //   session.end(chat, tramix_user_close);
-class test_feature_session_t final : public feature_session_t {
+class test_feature_session_t final : public quiet_session_t {
 public:
     explicit test_feature_session_t(session_side_t side) : side_(side) {
         log_nowhere();
@@ -44,21 +44,14 @@ public:
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
     local::person_t peer_identity() const override { return peer; }
-    peer::version_record_t peer_program() const override { return {}; }
     ref_ptr<local::route_t> route() const override { return line; }
     void send(const peer::record_t& record, uint8_t key) override { on_send(record, key); }
     void tell_service(const packet_t& record) override { on_tell_service(record); }
-    bool has_room(uint32_t /*channel*/) const override { return true; }
     peer::feature_state_t permission_state(permission_id_t /*permission*/) const override { return state; }
     bool is_for(peer::session_channel_bit_t channel) const override {
         return peer::has_channel(channel_mask, channel);
     }
-    rect_t seen_monitor() const override { return {}; }
-    void fail(permission_id_t /*permission*/) override {}
-    void note_activity() override {}
-    void show_notice(const session_notice_t& /*notice*/) override {}
     void update_windows() override { ++updates; }
-    void check_settings() override {}
     strand_t& strand() override { return strand_; }
 
     // What the test decides and sees

@@ -12,6 +12,7 @@
 #include "base/threads/msg_loop.h"
 #include "base/threads/test_support.h"
 #include "channels/files/files.h"
+#include "feature/quiet_session.h"
 #include "ipc/packet_sender.h"
 #include "protocol/registry.h"
 
@@ -19,7 +20,7 @@
 namespace app {
 
 // One end. What it says goes through its bytes, as between computers.
-class test_end_t final : public feature_session_t {
+class test_end_t final : public quiet_session_t {
 public:
     test_end_t(worker_pool_t& pool, config_store_t& settings, session_side_t side)
         : side_(side), process_{.settings = settings, .pool = pool, .ui = ui, .x11 = *no_x11()},
@@ -72,9 +73,6 @@ public:
     session_side_t side() const override { return side_; }
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
-    local::person_t peer_identity() const override { return {}; }
-    peer::version_record_t peer_program() const override { return {}; }
-    ref_ptr<local::route_t> route() const override { return nullptr; }
     void send(const peer::record_t& record, uint8_t /*key*/) override {
         byte_fifo_t bytes;
         byte_writer_be_t writer(bytes);
@@ -92,18 +90,9 @@ public:
             });
         });
     }
-    void tell_service(const packet_t& /*record*/) override {}
     bool has_room(uint32_t channel) const override {
         return channel != peer::file_request_t::data_channel || data_bytes_ < limit_;
     }
-    peer::feature_state_t permission_state(permission_id_t /*permission*/) const override { return {}; }
-    bool is_for(peer::session_channel_bit_t /*channel*/) const override { return true; }
-    rect_t seen_monitor() const override { return {}; }
-    void fail(permission_id_t /*permission*/) override {}
-    void note_activity() override {}
-    void show_notice(const session_notice_t& /*notice*/) override {}
-    void update_windows() override {}
-    void check_settings() override {}
     strand_t& strand() override { return strand_; }
 
     msg_loop_t ui;

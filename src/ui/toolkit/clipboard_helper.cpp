@@ -5,6 +5,7 @@
 
 #include "base/threads/thread.h"
 #include "config/resources.h"
+#include "feature/quiet_session.h"
 #include "ui/toolkit/clipboard.h"
 #include "ui/toolkit/desktop_clipboard.h"
 #include "ui/toolkit/gtk_thread.h"
@@ -13,7 +14,7 @@
 namespace app {
 namespace {
 
-class helper_session_t final : public feature_session_t {
+class helper_session_t final : public quiet_session_t {
 public:
     helper_session_t(const process_t& process, uint8_t number, std::string side, const char* fingerprint)
         : process_(process), number_(number),
@@ -55,8 +56,6 @@ private:
     session_side_t side() const override { return side_; }
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
-    local::person_t peer_identity() const override { return {}; }
-    peer::version_record_t peer_program() const override { return {}; }
     ref_ptr<local::route_t> route() const override { return route_; }
     void send(const peer::record_t& record, uint8_t /*key*/) override {
         byte_fifo_t bytes;
@@ -66,21 +65,12 @@ private:
         const std::lock_guard guard(mutex);
         write_frame(3, number_, test_frame_t::record, bytes.unread());
     }
-    void tell_service(const packet_t& /*record*/) override {}
-    bool has_room(uint32_t /*channel*/) const override { return true; }
     peer::feature_state_t permission_state(permission_id_t /*permission*/) const override {
         peer::feature_state_t state;
         state.set_allowed(is_allowed_);
         state.set_enabled(true);
         return state;
     }
-    bool is_for(peer::session_channel_bit_t /*channel*/) const override { return true; }
-    rect_t seen_monitor() const override { return {}; }
-    void fail(permission_id_t /*permission*/) override {}
-    void note_activity() override {}
-    void show_notice(const session_notice_t& /*notice*/) override {}
-    void update_windows() override {}
-    void check_settings() override {}
     strand_t& strand() override { return strand_; }
 
     const process_t& process_;
