@@ -57,8 +57,6 @@ void ipc_channel_t::on_stop() {
 
 void ipc_channel_t::on_wakeup() {
     const link_t::news_t news = link_->on_wakeup();
-    if (news.has_room && on_room_)
-        port_.post(on_room_);
     if (news.has_links && on_link_)
         port_.post(on_link_);
     if (news.has_ended) {

@@ -35,9 +35,6 @@ public:
     void set_handler(callable_t<void()> on_end) {
         on_end_ = std::move(on_end);
     } // once, after the last record
-    void set_room_handler(callable_t<void()> on_room) {
-        on_room_ = std::move(on_room);
-    } // what had to wait has left
     void set_connect_handler(callable_t<void()> on_link) { on_link_ = std::move(on_link); }
 
     // The oldest link that the service has opened to this process. Invalid when none waits.
@@ -59,7 +56,7 @@ private:
     const std::unique_ptr<link_t> link_;
     std::shared_ptr<msg_loop_t> loop_; // of all channels
 
-    callable_t<void()> on_end_, on_room_, on_link_;
+    callable_t<void()> on_end_, on_link_;
     record_receiver_t receiver_;
 
     std::atomic<uint32_t> wakeups_ = 0; // that read() has still to look after
