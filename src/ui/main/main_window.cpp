@@ -28,7 +28,8 @@ drawing_t network_drawing(const application_t& application) {
 } // namespace
 
 main_window_t::main_window_t(application_t& application, bool is_asked_for)
-    : application_(application),
+    : application_(application), computers_(application.service(), application.surroundings().settings,
+                                            translations(), application.surroundings().ui),
       may_connect_(application.surroundings().settings, layer_id_t::none, "kl.features.connect"),
       first_page_(application, {this, &main_window_t::call_typed}),
       bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}},

@@ -47,6 +47,7 @@ private:
 
     // For the other pages
     application_t& application() override { return application_; }
+    computers_t& computers() override { return computers_; }
     void call(const string_t& address) override;
 
     void call_typed();
@@ -58,6 +59,7 @@ private:
     void show_session_page(std::unique_ptr<session_page_t> page);
 
     application_t& application_;
+    computers_t computers_;
     setting_t<bool> may_connect_;
     string_t address_; // as typed, in whichever field
     string_t called_;  // that of the session

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "roster/computers.h"
 #include "ui/application.h"
 #include "ui/toolkit/layout.h"
 #include "ui/toolkit/window.h"
@@ -23,6 +24,7 @@ class page_frame_t {
 public:
     virtual application_t& application() = 0;
     virtual window_t& window() = 0;
+    virtual computers_t& computers() = 0; // that its user knows
 
     // Opens the page if it isn't there, and selects it. The section is for the page: see
     // page_t::show_section().

@@ -34,6 +34,7 @@ protected:
                                                 : files.start_frontend(*store);
         }
         if (!panel_) {
+            computers_.emplace(service_, *store, translations(), test_windows().thread);
             panel_.emplace(static_cast<application_t&>(*this), static_cast<page_frame_t*>(this));
             window_.emplace(window_style_t{.title = "settings",
                                            .size = {test_screen.width - 20, test_screen.height - 40}},
@@ -85,6 +86,7 @@ private:
 
     application_t& application() override { return *this; }
     window_t& window() override { return *window_; }
+    computers_t& computers() override { return *computers_; }
     void show_page(main_page_kind_t kind, uint32_t section) override {
         events += "page " + std::to_string(static_cast<uint32_t>(kind)) + "/" + std::to_string(section) + " ";
     }
@@ -96,6 +98,7 @@ private:
     lasting_sender_t service_;
     x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
     worker_pool_t pool_{1};
+    std::optional<computers_t> computers_;
     std::optional<settings_panel_t> panel_;
     std::optional<window_t> window_;
 };

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "roster/address_books.h"
+
+namespace app {
+
+// What the windows of a process know of other computers, on their thread. They share one, since each part
+// asks the service in its own name. (A contacts_t is a view of the settings: each window may have its own.)
+struct computers_t {
+    computers_t(lasting_sender_t& service, config_store_t& settings, const translations_t& texts,
+                dispatcher_t& ui)
+        : states(service, settings, ui), books(service, states, settings, texts, ui) {}
+
+    online_states_t states;
+    address_books_t books;
+};
+
+} // namespace app
