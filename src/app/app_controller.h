@@ -55,6 +55,9 @@ public:
                                     fiber::deadline_t deadline) override {
         return backends_.open_window(screen, is_asked_for, deadline);
     }
+    void start_program(const login_session_t& screen, const string_array_t& arguments) override {
+        backends_.start(screen, arguments);
+    }
     ipc_record_table_t& table() { return table_; } // of what processes can ask
     void restart_computer(const std::optional<ipc_process_t>& asking, callable_t<void(bool)> report) override;
 

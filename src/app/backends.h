@@ -23,6 +23,11 @@ public:
     ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
                                     fiber::deadline_t deadline);
 
+    // Any other role of this program.
+    void start(const login_session_t& screen, const string_array_t& arguments) {
+        launcher_.start(screen, arguments);
+    }
+
     // What one has taken from the local user, and its sign of life.
     void on_sign(const ipc_process_t& from, const ipc::blocked_devices_t& blocked);
     // Processes have come or gone. True for a message of its own, which says the same.

@@ -23,6 +23,7 @@ public:
     frontend_t(const process_start_t& start, const role_t& role, gtk_thread_t& ui)
         : installation_(start.installation), ui_(ui), runner_(start, role, ui, *this) {
         set_translations(load_translations(runner_.settings()));
+        messages_.emplace(runner_.service(), runner_.settings(), ui, runner_.pool().workers());
         window_ = std::make_unique<main_window_t>(*this, !start.arguments.silent);
         runner_.start();
         runner_.x11().watch_add(end_signal(), {this, [this] { ui_.quit(); }});
@@ -30,6 +31,7 @@ public:
     ~frontend_t() {
         runner_.x11().watch_remove(end_signal(), this);
         window_.reset();
+        messages_.reset();
         gdk_flush(); // it is gone now, while the runner may still have to wait for a service that hangs
     }
     frontend_t(const frontend_t&) = delete;
@@ -49,6 +51,7 @@ private:
         start_again(installation_, arguments);
     }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
+    msg_channel_store* messages() override { return &*messages_; }
     bool has_root_service() const override { return installation_.is_system_wide; }
     bool is_service_missing() const override { return is_service_missing_; }
     void end() override { ui_.quit(); }
@@ -84,6 +87,7 @@ private:
     ref_ptr<ipc::network_state_t> network_;
     bool is_service_missing_ = false;
     frontend_runner_t runner_;
+    std::optional<msg_channel_store> messages_;
     std::unique_ptr<main_window_t> window_;
 };
 

@@ -13,6 +13,7 @@ const role_t roles[] = {
     {mode::accept, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::settings, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::admin_settings, "admin", {.written = {system, service}}, true, run_admin_settings},
+    {mode::message_window, "messages", {.written = {user}, .only_read = {system}}, true, run_message_window},
     {mode::backend, "backend", {.written = {user}, .only_read = {system}}, true, run_backend},
     {mode::unblock_input, "unblock", {}, true, unblock_input},
     {mode::local_service, "local_svc", {.written = {system, service}}, false, run_service},

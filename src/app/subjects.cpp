@@ -3,6 +3,7 @@
 #include "roster/book_service.h"
 #include "roster/online_service.h"
 #include "roster/session_comments.h"
+#include "services/message_service.h"
 
 namespace app {
 
@@ -16,8 +17,10 @@ std::unique_ptr<service_subject_t> subject(service_process_t& process, ipc_recor
 } // namespace
 
 std::span<const service_subject_maker_t> service_subjects() {
-    static constexpr service_subject_maker_t all[] = {
-        subject<book_service_t>, subject<online_service_t>, subject<session_comments_t>};
+    static constexpr service_subject_maker_t all[] = {subject<book_service_t>,
+                                                      subject<online_service_t>,
+                                                      subject<session_comments_t>,
+                                                      subject<message_service_t>};
     return all;
 }
 

@@ -24,6 +24,14 @@ bool open_link(const url_t& link) {
     return open_uri(url_add_campaign_tags(link).to_text().c_str());
 }
 
+bool open_link_of_others(const string_t& link) {
+    string_t lower = link;
+    lower.to_lower();
+    const bool is_harmless =
+        lower.starts_with("https://") || lower.starts_with("http://") || lower.starts_with("mailto:");
+    return is_harmless && open_uri(link.c_str());
+}
+
 bool open_path(const string_t& path) {
     gchar* const uri = g_filename_to_uri(path.c_str(), nullptr, nullptr); // none for a path that isn't whole
     const bool is_open = uri && open_uri(uri);

@@ -45,6 +45,10 @@ public:
     virtual ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
                                             fiber::deadline_t deadline) = 0;
 
+    // Starts this program at that screen, in another role and with its user's rights. Only the calling fiber
+    // waits.
+    virtual void start_program(const login_session_t& screen, const string_array_t& arguments) = 0;
+
     // Has this computer restarted: by its own right, or only where the user of that process may have it done.
     // The report tells whether it will, and comes on any thread.
     virtual void restart_computer(const std::optional<ipc_process_t>& asking,

@@ -132,6 +132,7 @@ public:
         is_window_asked_for = is_asked_for;
         return open(screen);
     }
+    void start_program(const login_session_t& /*screen*/, const string_array_t& /*arguments*/) override {}
     void restart_computer(const std::optional<ipc_process_t>& asking,
                           callable_t<void(bool)> report) override {
         restarted_for = asking ? std::optional(asking->user_id) : std::nullopt;

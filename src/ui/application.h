@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ipc/lasting_sender.h"
+#include "services/messages.h"
 #include "session/service_records.h"
 #include "session/session.h"
 
@@ -23,6 +24,8 @@ public:
     virtual ref_ptr<ipc::network_state_t> network() const = 0;
     virtual bool has_root_service() const { return false; }   // one for all users
     virtual bool is_service_missing() const { return false; } // it doesn't start: nobody can be called
+
+    virtual msg_channel_store* messages() { return nullptr; } // of the relay, in a process that shows them
 
     virtual void end() = 0; // the process, and with it all of its windows
 

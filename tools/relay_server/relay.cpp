@@ -293,7 +293,7 @@ bool relay_t::take_packet(client_t& client, const packet_t& packet) {
 
 void relay_t::serve_request(client_t& client, const packet_t& request, const refusal_t* refusal) {
     const auto service = services_.find(request.type());
-    if (service == services_.end()) // 15, 16, 41 and 49, which only tell something
+    if (service == services_.end()) // 15, 16 and 41, which only tell something
         return log_write_l6(log_source_t("relay"), "%u tells something: %u", client.id, request.type());
     const auto response = service->second.make_answer();
     response->value = request.value;

@@ -44,6 +44,7 @@ protected:
             [&] { window_->call({.address = "10.0.0.2", .password = {}, .channel_mask = channels}); });
         return *host_;
     }
+    void close_window() { window_.reset(); } // before what it uses of the test's own
     // After host.let_in(). A dialog that has just come shows no text for half a second.
     static void wait_for_picture() {
         const test_desktop_t& desktop = test_windows().desktop;

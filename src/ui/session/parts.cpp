@@ -1,6 +1,7 @@
 #include "ui/session/parts.h"
 
 #include "ui/chat/chat_parts.h"
+#include "ui/messages/message_parts.h"
 #include "ui/session/comment_box.h"
 #include "ui/session/session_menus.h"
 #include "ui/session/session_status.h"
@@ -10,7 +11,8 @@ namespace app {
 
 namespace {
 
-constexpr session_parts_t::piece_t status[] = {refusal_text, privacy_icon, line_icon, tunnel_question};
+constexpr session_parts_t::piece_t status[] = {
+    refusal_text, privacy_icon, line_icon, tunnel_question, message_in_session};
 
 constexpr session_parts_t::piece_t tools[] = {
     chat_button, actions_button, keyboard_button, display_button, permissions_button};
@@ -23,7 +25,7 @@ constexpr session_parts_t::items_t keyboard[] = {keyboard_modes, android_keys};
 constexpr session_parts_t::items_t display[] = {view_modes, picture_qualities, pointer_choices};
 constexpr session_parts_t::items_t permissions[] = {sound_permission, input_permissions, key_choice};
 
-constexpr session_parts_t::farewell_t farewell[] = {comment_box};
+constexpr session_parts_t::farewell_t farewell[] = {comment_box, message_at_end};
 
 } // namespace
 

@@ -96,6 +96,7 @@ void session_page_t::add_panel(std::unique_ptr<session_panel_t> panel) {
 // --- What the session tells
 
 void session_page_t::show_connection_state(connection_state_t state, result_t reason) {
+    end_reason_ = reason;
     connection_page_t::show_connection_state(state, reason);
     if (state == connection_state_t::closed && frame().is_full_screen())
         set_fullscreen(false);
@@ -268,6 +269,7 @@ bool session_page_t::on_button(const area_button_t& button) {
     if (button.button >= std::size(presses))
         return false;
     const uint32_t press = presses[button.button];
+    last_use_ms_ = monotonic_ms();
     send_pointer(button.at, button.is_down ? press : press << 1, 0);
     return true;
 }
@@ -282,6 +284,7 @@ bool session_page_t::on_wheel(const area_wheel_t& wheel) {
 bool session_page_t::on_key(const area_key_t& key) {
     if (key.is_down && !view_.is_seen()) // it isn't meant for what nobody sees
         return true;
+    last_use_ms_ = monotonic_ms();
     grab_.on_key(key.keycode, key.is_down, session().settings().suppress_keys.get());
     session().input().send_key({.keycode = static_cast<uint8_t>(key.keycode),
                                 .keysym = key.keyval,

@@ -3,6 +3,7 @@
 #include <map>
 #include <vector>
 
+#include "base/system/clocks.h"
 #include "display/view_port.h"
 #include "ui/main/connection_page.h"
 #include "ui/session/keyboard_grab.h"
@@ -57,6 +58,8 @@ private:
     void adapt_resolution(bool on) override;
     void take_screenshot() override;
     bool has_picture() override { return pictures_.contains(seen_); }
+    uint64_t idle_ms() override { return monotonic_ms() - last_use_ms_; }
+    result_t end_reason() override { return end_reason_; }
 
     // What the user does over the screen
     void on_motion(point_t to);
@@ -98,6 +101,8 @@ private:
     bool has_focus_ = false;
     bool has_window_focus_ = false;
     bool gets_keyboard_back_ = false; // a dialog has taken it
+    uint64_t last_use_ms_ = 0;
+    result_t end_reason_;
 
     // What subjects have added
     using pieces_t = std::vector<std::unique_ptr<session_piece_t>>;

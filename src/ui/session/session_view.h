@@ -28,6 +28,9 @@ public:
     virtual void adapt_resolution(bool on) = 0; // of the other one to the view
     virtual void take_screenshot() = 0;
     virtual bool has_picture() = 0;
+    virtual uint64_t idle_ms() = 0; // since his last key or click there
+
+    virtual result_t end_reason() = 0; // once it is over
 
 protected:
     ~session_view_t() = default;

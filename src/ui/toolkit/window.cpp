@@ -25,6 +25,7 @@ window_t::window_t(const window_style_t& style) : window_t(gtk_window_new(GTK_WI
 window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(made) {
     GtkWindow* const window = GTK_WINDOW(gtk());
     gtk_window_set_decorated(window, style.has_border);
+    gtk_window_set_skip_taskbar_hint(window, !style.is_listed);
     gtk_window_set_position(window, GTK_WIN_POS_CENTER); // where no window manager knows better
     const extent_t size = scaled(style.size);
     gtk_window_set_default_size(window, size.width, size.height);
@@ -98,6 +99,11 @@ bool window_t::has_focus() const {
 bool window_t::is_written_in() const {
     GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(gtk()));
     return focus && gtk_widget_get_mapped(focus) && (GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus));
+}
+
+extent_t screen_size() {
+    const extent_t pixels = {gdk_screen_width(), gdk_screen_height()};
+    return pixels.scale_rounded(1 / ui_scale());
 }
 
 // No window is larger than its screen.

@@ -9,6 +9,7 @@ struct window_style_t {
     extent_t size = {-1, -1};      // at first; -1 stands for what the content needs
     drawing_t icon = {"logo", 48}; // unless a customised build brings its own
     bool has_border = true;        // with the title and buttons of the window manager
+    bool is_listed = true;         // among the user's windows
 };
 
 // A window of its own. It begins hidden.
@@ -57,5 +58,7 @@ private:
     callable_t<void(bool)> seen_;
     callable_t<void(const rect_t&)> placed_;
 };
+
+extent_t screen_size(); // at 96 dpi
 
 } // namespace app
