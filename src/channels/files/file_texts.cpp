@@ -1,29 +1,22 @@
 #include "channels/files/file_texts.h"
 
-#include <strings.h>
-
 #include <ctime>
 
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 
 namespace app {
 
-bool file_info_less(const file_order_t& order, const peer::file_info_t& a, const peer::file_info_t& b) {
-    if (a.path == ".." || b.path == "..")
-        return a.path == ".." && b.path != "..";
-    if (a.is_folder() != b.is_folder())
-        return a.is_folder();
-    const auto less = [&](auto one, auto other) { return order.is_ascending ? one < other : other < one; };
-    if (order.column == file_column_t::time)
-        return less(a.mtime, b.mtime);
-    if (order.column == file_column_t::size && !a.is_folder())
-        return less(a.size, b.size);
-    if (order.column == file_column_t::type && !a.is_folder()) {
-        const string_t one = a.extension(), other = b.extension();
-        if (!one.is_empty() && !other.is_empty())
-            return strcasecmp(one.c_str(), other.c_str()) < 0;
+string_t shown_file_name(char_view_t name) {
+    constexpr char32_t delete_character = 0x7F, line_separator = 0x2028, paragraph_separator = 0x2029;
+    std::string shown;
+    for (size_t at = 0; at < name.size();) {
+        const char32_t c = utf8_decode(name, at);
+        const bool is_text =
+            c >= ' ' && (c < delete_character || c > 0x9F) && c != line_separator && c != paragraph_separator;
+        utf8_append(shown, is_text ? c : replacement_character);
     }
-    return less(strcasecmp(a.path.c_str(), b.path.c_str()), 0);
+    return shown;
 }
 
 string_t format_file_size(uint64_t bytes, bool octets, bool exact) {

@@ -1,9 +1,8 @@
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "base/bytes/encodings.h"
 #include "channels/files/file_texts.h"
+#include "channels/files/records.h"
 #include "protocol/registry.h"
 
 namespace peer {
@@ -79,34 +78,17 @@ TEST(file_records, cost_no_more_memory_than_they_bring) {
     EXPECT_FALSE(registry.read(reader));
 }
 
-TEST(file_texts, show_sizes_and_put_files_in_order) {
+TEST(file_texts, show_sizes_and_names) {
     using app::format_file_size;
     EXPECT_EQ(format_file_size(1024, false, true), "1024 B");
     EXPECT_EQ(format_file_size(1025, false, true), "1.00 KiB (1025 B)");
     EXPECT_EQ(format_file_size(1048576), "1024.00 KiB");
     EXPECT_EQ(format_file_size(1536, true), "1.50 Kio");
-
-    file_infos_t infos;
-    for (const char* const path : {"b.zip", "C.txt", "zz/", "..", "a.zip", "d"}) {
-        file_info_t& info = infos.emplace_back();
-        info.path = path;
-        info.size = infos.size();
-        if (info.path.ends_with("/")) {
-            info.path = "zz";
-            info.kind = file_info_t::folder;
-        }
-    }
-    const auto sorted = [&](app::file_order_t order) {
-        std::ranges::stable_sort(infos,
-                                 [&](const auto& a, const auto& b) { return file_info_less(order, a, b); });
-        std::string all;
-        for (const file_info_t& info : infos)
-            all += std::string(info.path.view()) + " ";
-        return all;
-    };
-    EXPECT_EQ(sorted({}), ".. zz a.zip b.zip C.txt d ");
-    EXPECT_EQ(sorted({app::file_column_t::name, false}), ".. zz d C.txt b.zip a.zip ");
-    EXPECT_EQ(sorted({app::file_column_t::size, true}), ".. zz b.zip C.txt a.zip d ");
+    // Not UTF-8, a line break, and a character that means one.
+    EXPECT_EQ(app::shown_file_name("b\xFC"
+                                   "ch\n.\xE2\x80\xA8txt ä"),
+              "b\xEF\xBF\xBD"
+              "ch\xEF\xBF\xBD.\xEF\xBF\xBDtxt ä");
 }
 
 } // namespace

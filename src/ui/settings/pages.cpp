@@ -3,6 +3,7 @@
 #include "ui/settings/about_page.h"
 #include "ui/settings/capture_page.h"
 #include "ui/settings/display_page.h"
+#include "ui/settings/file_transfer_page.h"
 #include "ui/settings/interface_page.h"
 #include "ui/settings/network_page.h"
 #include "ui/settings/privacy_page.h"
@@ -55,6 +56,12 @@ const settings_row_t rows[] = {
      both,
      make<network_page_t>,
      "kl.cfg.connection.unlock"},
+    {file_transfer,
+     "kl.cfg.ft.title",
+     "folder",
+     {enabled, "kl.ui.cfg_enable_filetransfer", "kl.features.connect"},
+     user,
+     make<file_transfer_page_t>},
     {capture, "kl.cfg.capture.title", "capture", {"kl.ui.cfg_enable_capture"}, user, make<capture_page_t>},
     {about, "kl.about.title", "information", {}, user, make<about_page_t>, nullptr, true},
 };

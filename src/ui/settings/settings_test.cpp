@@ -76,6 +76,7 @@ const control_t controls[] = {
     {display, "Use default settings", "user.conf", "kl.session.remember_settings=false"},
     {capture, "Use XDamage workaround", "user.conf", "kl.image.use_xdamage_hack=true"},
     {capture, "Use XDamage", "user.conf", "kl.image.use_xdamage=false"},
+    {file_transfer, "Show parent folder in file list", "user.conf", "kl.files.enable_parent_folder=false"},
 };
 
 TEST_F(settings, are_stored_at_once) {

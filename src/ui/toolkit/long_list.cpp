@@ -15,6 +15,7 @@ namespace {
 constexpr int32_t row_height = 23;
 constexpr int32_t cell_border = 6; // beside a text
 constexpr int32_t drawing_room = 22;
+constexpr int32_t picture_side = 16;
 constexpr int32_t order_room = 24; // for the arrow beside a title
 constexpr color_t selected_blue = rgb(159, 194, 252);
 
@@ -26,7 +27,7 @@ int32_t unscaled(int32_t pixels) {
 
 long_list_t::long_list_t(const list_style_t& style, list_source_t source)
     : column_t(layout_t{.border = 1, .size = style.size, .panel = framed}), source_(std::move(source)),
-      has_drawings_(static_cast<bool>(source_.drawing)), selection_(style.selects_many),
+      has_drawings_(source_.drawing || source_.picture), selection_(style.selects_many),
       rows_({.size = {-1, row_height}, .background = white},
             {.paint = {this, &long_list_t::paint},
              .name = [this](uint32_t row) { return source_.text(row, edited_column_); },
@@ -132,9 +133,12 @@ void long_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
         rect_t place = text_place(column, size);
         place.left += cell_border;
         place.right -= cell_border;
-        const drawing_t drawing = !column && has_drawings_ ? source_.drawing(look.tile) : drawing_t();
+        const drawing_t drawing = !column && source_.drawing ? source_.drawing(look.tile) : drawing_t();
         if (drawing)
             to.draw(drawing, {cell_border, (size.height - drawing.size) / 2});
+        if (!column && source_.picture)
+            to.draw(source_.picture(look.tile),
+                    {{cell_border, (size.height - picture_side) / 2}, {picture_side, picture_side}});
         to.write(source_.text(look.tile, column),
                  place,
                  {.align = columns_[column].about.is_number ? 1.0F : 0.0F});

@@ -25,6 +25,7 @@ struct list_style_t {
 struct list_source_t {
     callable_t<string_t(uint32_t row, uint32_t column)> text;
     callable_t<drawing_t(uint32_t row)> drawing = {}; // before the first text; 16 pixels large
+    callable_t<picture_t(uint32_t row)> picture = {}; // in its place, as large
     callable_t<bool(uint32_t row)> is_editable = {};  // all are, without it
 };
 

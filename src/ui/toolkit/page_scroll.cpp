@@ -7,8 +7,10 @@
 namespace app {
 
 void page_scroll_t::move(int32_t by) const {
-    if (scroll && by)
-        gtk_adjustment_set_value(scroll, gtk_adjustment_get_value(scroll) + by);
+    if (!scroll || !by)
+        return;
+    const double last = gtk_adjustment_get_upper(scroll) - gtk_adjustment_get_page_size(scroll);
+    gtk_adjustment_set_value(scroll, std::min(gtk_adjustment_get_value(scroll) + by, std::max(0.0, last)));
 }
 
 void page_scroll_t::move_to(const rect_t& part) const {

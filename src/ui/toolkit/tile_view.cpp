@@ -184,13 +184,18 @@ void tile_view_t::scroll_to(uint32_t tile) {
         page.move_to(area(tile));
 }
 
-// The tile with the cursor, if it can be seen, then the first ones that can. At the start of a page they may
-// move, so that what comes before them shows.
+// The tile under the pointer, which may be just about to click, or that with the cursor, if it can be seen;
+// then the first ones that can. At the start of a page those may move, so that what comes before them shows.
 std::vector<tile_view_t::seen_t> tile_view_t::seen() const {
     std::vector<seen_t> result;
     const page_scroll_t shown = page_of(gtk());
     if (!shown.scroll)
         return result;
+    int x = -1, y = -1;
+    if (is_pointed_at_)
+        gtk_widget_get_pointer(gtk(), &x, &y);
+    if (const uint32_t at = tile_at({x, y + shift_}); at != nowhere)
+        result.push_back({at, area(at).top});
     if (const uint32_t at = cursor(); at != nowhere && shown.shows(area(at)))
         result.push_back({at, area(at).top});
     if (gtk_adjustment_get_value(shown.scroll) <= 0)
@@ -457,6 +462,7 @@ bool tile_view_t::on_button_release(GdkEventButton* event) {
 bool tile_view_t::on_motion(GdkEventMotion* event) {
     if (event->window != gtk_widget_get_window(gtk()))
         return false;
+    is_pointed_at_ = true;
     const point_t at = {static_cast<int32_t>(event->x), static_cast<int32_t>(event->y)};
     redraw_tile(hovered_);
     hovered_ = tile_at(at);
@@ -467,6 +473,7 @@ bool tile_view_t::on_motion(GdkEventMotion* event) {
 }
 
 bool tile_view_t::on_leave(GdkEventCrossing* /*event*/) {
+    is_pointed_at_ = false;
     redraw_tile(std::exchange(hovered_, nowhere));
     return false;
 }
@@ -572,6 +579,7 @@ bool tile_view_t::step(uint32_t key, tile_selection_t::how_t how) {
 
 bool tile_view_t::on_key_press(GdkEventKey* event) {
     const uint32_t key = event->keyval;
+    is_pointed_at_ = false;
     if (entry_) // it has had the key; no arrow is to leave it
         return key != GDK_KEY_Tab && key != GDK_KEY_ISO_Left_Tab;
     if (!count())

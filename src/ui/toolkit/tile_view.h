@@ -96,6 +96,7 @@ public:
     std::vector<uint32_t> selected() const;                               // in order
     bool is_marked(row_key_t key) const { return marked_.contains(key); } // selected, even if it's hidden
     void select(uint32_t tile);                                           // and no other, and shows it
+    void redraw_tile(uint32_t tile);                                      // alone
     void edit(uint32_t tile);                                             // its name
     void grab_focus() override;
     rect_t place(uint32_t tile) const override; // on the screen
@@ -171,7 +172,6 @@ private:
     void place_entry();
     void end_edit(bool is_kept);
     uint32_t cursor() const; // if it is in this view
-    void redraw_tile(uint32_t tile);
 
     bool on_expose(GdkEventExpose* event);
     void on_size_request(GtkRequisition* needed);
@@ -195,6 +195,7 @@ private:
     int32_t width_ = 0;
     int32_t shift_ = 0;             // of the page, once it has room for the tiles that have come
     bool is_cursor_wanted_ = false; // to be seen, likewise
+    bool is_pointed_at_ = false;    // by who uses the pointer, and not the keys
     uint32_t hovered_ = nowhere;
     point_t pointer_;
     struct pressed_t {

@@ -1,0 +1,196 @@
+#include "ui/files/file_panel.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "base/system/user.h"
+#include "channels/files/local_files.h"
+#include "ui/test_windows.h"
+#include "ui/toolkit/window.h"
+
+namespace app {
+namespace {
+
+// A panel in a window of its own, beside a real folder.
+class file_panel : public testing::Test {
+protected:
+    file_panel() {
+        test_windows();
+        std::filesystem::create_directories(path("sub/below"));
+        write("notes.txt", "hello");
+        write("picture.png", std::string(2048, 'p'));
+        write("sub/inner.txt", "");
+    }
+
+    std::string path(const std::string& name) const { return (folder_ / name.c_str()).c_str(); }
+    void write(const std::string& name, const std::string& text) const { std::ofstream(path(name)) << text; }
+
+    void make(const file_panel_style_t& style = {.transfers = file_panel_style_t::transfers_t::upload}) {
+        files_ = std::make_unique<local_files_t>(test_windows().thread);
+        panel = std::make_unique<file_panel_t>(settings_, *files_, style);
+        window_ = std::make_unique<window_t>(window_style_t{.title = "test", .size = {600, 400}}, *panel);
+        window_->show();
+        panel->show(folder_.path());
+    }
+
+    // What the rows say first, in order.
+    std::string rows(const test_desktop_t& desktop) const {
+        std::string all;
+        for (const auto& shown : desktop.shown())
+            if (const size_t end = shown.text.find(','); end != std::string::npos || shown.text == "..")
+                all += (all.empty() ? "" : " ") + shown.text.substr(0, end);
+        return all;
+    }
+    void expect_rows(const test_desktop_t& desktop, const std::string& expected) const {
+        EXPECT_TRUE(eventually([&] { return rows(desktop) == expected; })) << rows(desktop);
+    }
+    point_t row(const test_desktop_t& desktop, const std::string& name) const {
+        for (const auto& shown : desktop.shown())
+            if (shown.text == name || shown.text.starts_with(name + ","))
+                return shown.place.center();
+        throw std::runtime_error("There is no row " + name);
+    }
+    std::string selected() const {
+        std::string all;
+        test_windows().thread.send([&] {
+            for (const string_t& name : panel->selected())
+                all += (all.empty() ? "" : " ") + std::string(name.view());
+        });
+        return all;
+    }
+    void expect_selected(const std::string& expected) const {
+        EXPECT_TRUE(eventually([&] { return selected() == expected; })) << selected();
+    }
+
+    const scratch_dir_t folder_;
+    config_store_t settings_;
+    std::unique_ptr<local_files_t> files_;
+    std::unique_ptr<file_panel_t> panel;
+    std::unique_ptr<window_t> window_;
+};
+
+TEST_F(file_panel, is_used_by_keyboard) {
+    make();
+    int deletions = 0;
+    std::string opened;
+    panel->on_delete([&] { ++deletions; });
+    panel->on_open([&](const string_t& name) { opened = name.c_str(); });
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        test_windows().thread.send([&] { panel->grab_focus(); });
+        desktop.type("s");
+        expect_selected("sub");
+        desktop.press("Return");
+        expect_rows(desktop, ".. below inner.txt");
+        desktop.press("BackSpace");
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        expect_selected("sub"); // where one comes from
+        desktop.press("alt+Left");
+        expect_rows(desktop, ".. below inner.txt");
+        desktop.press("alt+Left");
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+
+        desktop.press("Down");
+        expect_selected("notes.txt");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return opened == "notes.txt"; }));
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("a new name");
+        desktop.press("Return");
+        expect_rows(desktop, ".. sub a new name picture.png");
+        expect_selected("a new name");
+        EXPECT_TRUE(std::filesystem::exists(path("a new name")));
+
+        desktop.press("ctrl+a");
+        expect_selected("sub a new name picture.png"); // ".." is none of them
+        desktop.press("Delete");
+        EXPECT_TRUE(eventually([&] { return deletions == 1; }));
+        desktop.press("Home");
+        desktop.press("Delete");
+        desktop.press("F2");
+        desktop.press("Menu"); // on "..", which offers nothing but this
+        desktop.click("Create folder");
+        desktop.wait_for("New Folder");
+        desktop.press("ctrl+a");
+        desktop.type("made");
+        desktop.press("Return");
+        expect_rows(desktop, ".. made sub a new name picture.png");
+        expect_selected("made");
+        EXPECT_TRUE(std::filesystem::is_directory(path("made")));
+        EXPECT_EQ(deletions, 1);
+    });
+}
+
+TEST_F(file_panel, is_used_by_pointer) {
+    make();
+    int transfers = 0;
+    panel->on_transfer([&] { ++transfers; });
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        desktop.click(row(desktop, "notes.txt"), 3);
+        desktop.click("Upload");
+        EXPECT_TRUE(eventually([&] { return transfers == 1; }));
+        desktop.click("Size");
+        expect_rows(desktop, ".. sub picture.png notes.txt");
+        expect_selected("notes.txt");
+
+        desktop.click(row(desktop, "notes.txt"), 3);
+        desktop.click("Properties");
+        desktop.wait_for("Properties of notes.txt");
+        desktop.wait_for("5 B");
+        desktop.click("OK");
+        desktop.click(row(desktop, "sub"), 3);
+        desktop.click("Properties");
+        desktop.wait_for("1 Files, 2 Folders");
+        desktop.click("OK");
+
+        // A name that is there already.
+        desktop.click(row(desktop, "notes.txt"), 3);
+        desktop.click("Rename");
+        desktop.press("ctrl+a");
+        desktop.type("picture.png");
+        desktop.press("Return");
+        desktop.wait_for("A file or folder with this name already exists.");
+        desktop.click("OK");
+        expect_rows(desktop, ".. sub picture.png notes.txt");
+
+        desktop.move(row(desktop, ".."));
+        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+        desktop.wait_for(std::filesystem::path(folder_.path().c_str()).parent_path());
+    });
+}
+
+TEST_F(file_panel, stays_usable_when_folders_go_and_names_are_no_text) {
+    const std::string strange = "b\xFCro\n1";
+    std::filesystem::create_directories(path("sub/" + strange));
+    write("sub/" + strange + "/deep", "");
+    make({.pattern = "*.txt;deep"});
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt");
+        test_windows().thread.send([&] { panel->show(path("sub")); });
+        expect_rows(desktop,
+                    ".. below b\xEF\xBF\xBDro\xEF\xBF\xBD"
+                    "1 inner.txt");
+        test_windows().thread.send([&] { panel->grab_focus(); });
+        desktop.press("End");
+        desktop.press("Up");
+        expect_selected(strange);
+        desktop.press("Return");
+        expect_rows(desktop, ".. deep");
+        write("sub/" + strange + "/come.txt", "");
+        expect_rows(desktop, ".. come.txt deep");
+
+        std::filesystem::remove_all(path("sub")); // home it is
+        EXPECT_TRUE(eventually([&] {
+            std::string folder;
+            test_windows().thread.send([&] { folder = panel->folder().c_str(); });
+            return folder == home_dir().c_str();
+        }));
+        test_windows().thread.send([&] { panel->show(path("nowhere")); });
+    });
+}
+
+} // namespace
+} // namespace app
