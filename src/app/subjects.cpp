@@ -4,6 +4,7 @@
 #include "roster/online_service.h"
 #include "roster/session_comments.h"
 #include "services/message_service.h"
+#include "services/service_clock.h"
 
 namespace app {
 
@@ -20,7 +21,8 @@ std::span<const service_subject_maker_t> service_subjects() {
     static constexpr service_subject_maker_t all[] = {subject<book_service_t>,
                                                       subject<online_service_t>,
                                                       subject<session_comments_t>,
-                                                      subject<message_service_t>};
+                                                      subject<message_service_t>,
+                                                      subject<service_clock_t>};
     return all;
 }
 

@@ -1,6 +1,7 @@
 #include "relay/vorlix_client.h"
 
 #include <algorithm>
+#include <ctime>
 
 #include "actor/run_on.h"
 #include "base/bytes/encodings.h"
@@ -28,11 +29,19 @@ constexpr uint64_t lasting_ms =
     60000;                            // a relay that keeps a connection for less is asked again after a pause
 constexpr uint32_t echo_time = 10000; // ms, for the answer
 constexpr uint32_t max_moves = 3;     // from one relay to the next that it names, without a pause
+constexpr uint32_t time_wait_ms = 3000;
 constexpr size_t max_waiting_wakes = 256;
 constexpr uint32_t max_group = 25;
 
 bool has_ended(const fiber::fiber_t& fiber) {
     return fiber.state() == fiber::fiber_t::state_t::finished;
+}
+
+// It goes on while the computer sleeps, and nobody can set it.
+uint64_t uptime_us() {
+    timespec time{};
+    clock_gettime(CLOCK_BOOTTIME, &time);
+    return static_cast<uint64_t>(time.tv_sec) * 1'000'000 + static_cast<uint64_t>(time.tv_nsec) / 1000;
 }
 
 string_t result_text(result_t result) {
@@ -336,6 +345,21 @@ result_t vorlix_client::resolve(const endpoint_t& who, connect_target_t& target,
     return result;
 }
 
+uint64_t vorlix_client::time_us() {
+    if (state() == state_t::connected) {
+        const auto request = make_ref<setting_request_t>();
+        request->tag = setting_request_t::tag_t::number;
+        request->number = setting_request_t::time;
+        ref_ptr<setting_response_t> response;
+        const result_t result = request_wait(request, response, time_wait_ms);
+        if (result.is_success() && response->tag == setting_response_t::tag_t::u64)
+            start_us_ = response->number * 1000 - uptime_us();
+        else
+            log_write_l5(log_, "the relay doesn't tell the time: %S", result.to_string());
+    }
+    return start_us_ ? *start_us_ + uptime_us() : wall_clock_us();
+}
+
 // Sleeping devices
 
 void vorlix_client::on_wake(const wake_packet_t& packet) {
@@ -441,6 +465,8 @@ void vorlix_client::publish_devices(const std::vector<device_id_t>& devices) {
 
 void vorlix_client::introduce(const ref_ptr<server_hello_packet_t>& greeting) {
     send_machine();
+    if (!setting_t<string_t>(store_, layer_id_t::none, "kl.vorlix.two_factor_key").get().is_empty())
+        (void)time_us(); // logins need it, also when the relay has gone
     if (greeting->alias.is_empty() &&
         setting_t<bool>(store_, layer_id_t::none, "kl.features.register_alias").get())
         register_alias();

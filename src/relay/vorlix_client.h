@@ -65,6 +65,11 @@ public:
     // Whom an ID or an alias names, and where he is. Other endpoints are a result_invalid_address.
     result_t resolve(const endpoint_t& who, connect_target_t& target, const blob_t& token = {});
 
+    // The time, in microseconds since 1970, as the relay network has it: what somebody else's clock must
+    // agree with can't go by this computer's own, which may be wrong. That one counts only until the relay
+    // has told the time once. The calling fiber waits for its answer, but not for long.
+    uint64_t time_us();
+
     // What the relay network sends unasked: server_notification_packet_t, wol_wake_packet_t, motd_packet_t,
     // client_notification_packet_t and notification_query_response_t.
     template <class Notice>
@@ -130,6 +135,7 @@ private:
     uint32_t moves_ = 0;                  // short connections, one after the other
     bool has_echoed_ = false;             // the relay, on this line
     std::optional<machine_info_t> machine_;
+    std::optional<uint64_t> start_us_; // of this computer, by the relay's time
     std::deque<wake_packet_t::entry_t> to_wake_;
     std::array<ref_ptr<fiber::fiber_t>, 4> wakers_; // so many at a time
 };

@@ -77,7 +77,10 @@ bool two_factor_key_store(config_store_t& store, const blob_t& key) {
         return false;
     }
     log_write_l6(log_source, "Storing a new key");
-    return store.write(layer_id_t::service, key_setting, blob_to_hex(key));
+    if (!store.write(layer_id_t::service, key_setting, blob_to_hex(key)) || !store.save(layer_id_t::service))
+        return false;
+    store.write(layer_id_t::system, key_setting, "in service.conf");
+    return true;
 }
 
 void two_factor_key_migrate(config_store_t& store) {
@@ -86,7 +89,7 @@ void two_factor_key_migrate(config_store_t& store) {
         return;
     // One byte too many was stored behind it.
     const blob_t key = base32_decode(blob_t(bytes_of(old->text))).slice(0, key_size);
-    if (key.size() != key_size || !store.write(layer_id_t::service, key_setting, blob_to_hex(key))) {
+    if (key.size() != key_size || !two_factor_key_store(store, key)) {
         log_write_l4(log_source, "The key in %s can't be taken over", old_key_setting);
         return;
     }
@@ -110,6 +113,15 @@ array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us) {
 
 array_t<string_t> two_factor_codes(const config_store_t& store, uint64_t time_us) {
     return totp_codes(two_factor_key_load(store), time_us);
+}
+
+string_t totp_code_of(char_view_t typed) {
+    string_t code;
+    for (const char c : typed) {
+        if (c != ' ' && c != '\t')
+            code.append(c);
+    }
+    return code;
 }
 
 } // namespace app

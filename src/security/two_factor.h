@@ -17,12 +17,15 @@ blob_t two_factor_key_generate();
 bool two_factor_is_enabled(const config_store_t& store); // and has a key
 string_t two_factor_key_text(const config_store_t& store);
 blob_t two_factor_key_load(const config_store_t& store);
-// An empty key removes it. False where nothing was stored.
+// The key goes to service.conf. system.conf, which every user can read, only tells that there is one. An
+// empty key removes it. False where nothing was stored.
 bool two_factor_key_store(config_store_t& store, const blob_t& key);
 void two_factor_key_migrate(config_store_t& store); // from the form that older versions stored
 
 // Those of the step before, of this one and of the next: clocks differ. Empty without a key.
 array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us);
 array_t<string_t> two_factor_codes(const config_store_t& store, uint64_t time_us);
+// What a user has typed, or copied from an authenticator, which shows "123 456".
+string_t totp_code_of(char_view_t typed);
 
 } // namespace app

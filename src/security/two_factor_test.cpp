@@ -44,6 +44,11 @@ TEST_F(two_factor, needs_the_feature_and_a_whole_key) {
     ASSERT_TRUE(two_factor_key_store(store_, key));
     EXPECT_TRUE(two_factor_is_enabled(store_));
     EXPECT_EQ(two_factor_key_load(store_), key);
+    EXPECT_EQ(installation_.read("system.conf").find(blob_to_hex(key).c_str()), std::string::npos);
+    config_store_t of_others;
+    installation_.start_frontend(of_others);
+    EXPECT_TRUE(two_factor_is_enabled(of_others)) << "they see that there is one, and no more";
+    EXPECT_FALSE(two_factor_key_load(of_others).is_set());
     EXPECT_EQ(two_factor_key_text(store_), blob_to_hex(key));
     EXPECT_EQ(two_factor_codes(store_, 1'000'000'000'000).count(), 3u);
 

@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "desktop/login_manager.h"
 #include "protocol/peer/channels.h"
+#include "security/two_factor.h"
 #include "session/viewer_end.h"
 
 namespace app {
@@ -208,7 +209,13 @@ void host_end_t::on_code(const peer::code_answer_t& answer) {
         return;
     if (is_locked_out())
         return session_.end(tramix_retry_limit_reached);
-    if (login_->is_code_right(answer.code) && callers_.use_code(answer.code))
+    const string_t code = totp_code_of(answer.code);
+    session_.connection().set_receiving(false); // as in on_proof()
+    const bool is_right = login_->is_code_right(code);
+    session_.connection().set_receiving(true);
+    if (is_locked_out())
+        return session_.end(tramix_retry_limit_reached);
+    if (is_right && callers_.use_code(code))
         return admit(*std::exchange(proven_, {}));
     count_failure();
     session_.end(tramix_two_factor_auth_failed);

@@ -115,7 +115,7 @@ blob_t host_login_t::seed() const {
 }
 
 bool host_login_t::is_code_right(const string_t& code) const {
-    const auto codes = two_factor_codes(process_.settings(), wall_clock_us());
+    const auto codes = two_factor_codes(process_.settings(), process_.node().client()->time_us());
     return std::ranges::any_of(
         codes, [&](const string_t& right) { return secrets_equal(bytes_of(right), bytes_of(code)); });
 }

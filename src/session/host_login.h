@@ -38,7 +38,7 @@ public:
     // The first answer to the last question; any other is wrong. Only the calling fiber waits.
     verdict_t judge(const peer::login_answer_t& answer);
 
-    bool is_code_right(const string_t& code) const;
+    bool is_code_right(const string_t& code) const; // only the calling fiber waits
 
 private:
     struct proven_t {

@@ -285,6 +285,37 @@ TEST(service_session, asks_for_a_code_where_there_is_a_key) {
     });
 }
 
+// An authenticator is a phone, whose clock is right. That of the host isn't: it takes the relay's time.
+TEST(service_session, takes_codes_though_its_clock_is_wrong) {
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    write_file(folder / "relay/clock", "600\n");
+    run_in_fiber([&] {
+        test_service_t alice, bob(relay.settings() + "kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        ASSERT_TRUE(two_factor_key_store(bob.settings(), two_factor_key_generate()));
+        ASSERT_TRUE(vorlix::comes_online(bob.node()));
+        const auto try_code = [&](int64_t lead_s) {
+            const auto frontend = alice.call(bob);
+            type_password(*frontend, "secret");
+            EXPECT_TRUE(frontend->receive<local::login_question_t>());
+            local::code_answer_t answer;
+            const uint64_t time = wall_clock_us() + static_cast<uint64_t>(lead_s * 1'000'000);
+            answer.code = two_factor_codes(bob.settings(), time).at(1);
+            answer.code = string_t(answer.code.view().substr(0, 3)) + " " + answer.code.view().substr(3);
+            frontend->send(answer);
+            const auto backend = bob.next_process(2000);
+            const bool is_in = backend && begin(*frontend, *backend);
+            frontend->send(local::end_t(tramix_user_close));
+            return is_in && backend->result() == "tramix_user_close";
+        };
+        EXPECT_TRUE(try_code(600));
+        relay.kill(); // what it has told still counts
+        EXPECT_TRUE(try_code(630));
+        EXPECT_FALSE(try_code(0));
+    });
+}
+
 TEST(service_session, tells_the_others_who_has_died) {
     run_in_fiber([] {
         test_service_t alice, bob;

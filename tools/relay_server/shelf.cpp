@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "base/files/file_system.h"
+#include "base/system/clocks.h"
 
 namespace relay_server {
 
@@ -49,6 +50,12 @@ bool shelf_t::read_version(peer_query_response_t& offer) const {
         name;
     offer.file = std::move(name);
     return !file.fail();
+}
+
+uint64_t shelf_t::time_ms() const {
+    int64_t lead = 0;
+    std::ifstream((folder_ + "/clock").c_str()) >> lead;
+    return wall_clock_us() / 1000 + static_cast<uint64_t>(lead * 1000);
 }
 
 } // namespace relay_server

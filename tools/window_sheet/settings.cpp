@@ -1,3 +1,4 @@
+#include "config/access_password.h"
 #include "ui/settings/test_settings.h"
 #include "ui/toolkit/texts.h"
 #include "window_sheet/viewer_windows.h"
@@ -28,6 +29,13 @@ TEST_F(settings_windows, own) {
         desktop.type("kitten");
         desktop.wait_for("This password is too weak.");
         take_picture("settings weak password");
+        desktop.press("Escape");
+
+        access_password_set(*store, "secret");
+        test_windows().thread.send([&] { show(settings_number::security); });
+        desktop.click("Enable two-factor authentication");
+        desktop.wait_for("Verification code");
+        take_picture("settings second factor");
         desktop.press("Escape");
 
         for (const auto& [ups, button] : {std::pair(2, "Add"), {1, "Remove"}, {0, "Rename"}}) {

@@ -30,7 +30,7 @@ security_page_t::security_page_t(const settings_place_t& place)
       clear_tokens_(
           tr("kl.cfg.sec.auto_logon.clear_token"), [this] { token_salt_renew(this->place().settings); },
           wide),
-      profiles_(place), access_list_(place),
+      two_factor_(place), profiles_(place), access_list_(place),
       discovery_(place, "kl.discovery.enabled", {.text = tr("kl.cfg.sec.discovery.enabled")}),
       hidden_(place, "kl.discovery.hidden", {.text = tr("kl.cfg.sec.discovery.hidden")}),
       disconnect_(place, "kl.security.auto_disconnect.mode",
@@ -56,8 +56,13 @@ security_page_t::security_page_t(const settings_place_t& place)
     apply_.set_enabled(false);
 
     if (accepts) {
+        two_factor_.set_visible(is_on("kl.features.two_factor_auth"));
         add(section(tr("kl.cfg.sec.access_mode"), requests_),
-            section(tr("kl.cfg.sec.perm.permissions"), allow_token_, indented(clear_tokens_), profiles_),
+            section(tr("kl.cfg.sec.perm.permissions"),
+                    allow_token_,
+                    indented(clear_tokens_),
+                    two_factor_,
+                    profiles_),
             section(tr("kl.cfg.sec.acl"), access_list_));
     } else {
         add(section(tr("kl.cfg.sec.perm.permissions"), profiles_));

@@ -2,6 +2,7 @@
 
 #include "ui/settings/access_list.h"
 #include "ui/settings/profile_editor.h"
+#include "ui/settings/two_factor_boxes.h"
 
 namespace app {
 
@@ -15,6 +16,7 @@ private:
     setting_options_t<uint32_t> requests_;
     setting_check_t allow_token_;
     button_t clear_tokens_;
+    two_factor_boxes_t two_factor_;
     profile_editor_t profiles_;
     access_list_t access_list_;
     setting_check_t discovery_;

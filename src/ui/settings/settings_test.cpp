@@ -2,15 +2,19 @@
 
 #include "base/bytes/encodings.h"
 #include "base/crypto/secrets.h"
+#include "base/system/clocks.h"
+#include "config/access_password.h"
 #include "security/password_strength.h"
 #include "security/permission_profiles.h"
+#include "security/two_factor.h"
+#include "services/service_clock.h"
 #include "ui/settings/controls.h"
 
 namespace app {
 namespace {
 
 struct high_screen_t { // on which all of a page is to be seen
-    high_screen_t() { test_screen = {1024, 1700}; }
+    high_screen_t() { test_screen = {1024, 1850}; }
 };
 class settings : private high_screen_t, public settings_test_t {};
 using namespace settings_number;
@@ -145,6 +149,81 @@ TEST_F(settings, set_a_password_that_nobody_else_can_read) {
         desktop.click("Enable unattended access"); // and without one again
         EXPECT_TRUE(eventually([&] { return !permission_profiles_t(*store).has_passwords(); }));
     });
+}
+
+// Somebody's phone: it reads a QR code from the screen, and makes the codes.
+struct authenticator_t {
+    explicit authenticator_t(test_desktop_t& desktop) {
+        desktop.save_screenshot(desktop.path("screen.png"));
+        uri = desktop.run(
+            {"zbarimg", "--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", desktop.path("screen.png")});
+        const size_t start = uri.find("secret=") + 7;
+        key = uri.substr(start, uri.find('&', start) - start);
+    }
+    std::string code(int64_t lead_s) const {
+        const uint64_t time = wall_clock_us() + static_cast<uint64_t>(lead_s * 1'000'000);
+        return totp_codes(base32_decode(blob_t(bytes_of(char_view_t(key)))), time).at(1).c_str();
+    }
+    std::string uri, key;
+};
+
+// A service whose clock is ten minutes ahead of this computer's.
+class clock_service_t final : public packet_sender_t {
+public:
+    static constexpr int64_t lead_s = 600;
+
+    void send(const packet_t& record) override {
+        if (!record.is<ipc::time_request_t>())
+            return;
+        const auto answer = make_ref<ipc::service_time_t>();
+        answer->number = static_cast<const ipc::time_request_t&>(record).number;
+        answer->ms = wall_clock_us() / 1000 + lead_s * 1000;
+        handlers_.deliver(answer);
+    }
+    uint32_t pending_output() const override { return 0; }
+    void add_handler(record_handler_t handler) override { handlers_.add(std::move(handler)); }
+    void remove_handler(uint8_t type) override { handlers_.remove(type); }
+
+private:
+    record_handler_table_t handlers_;
+};
+
+TEST_F(settings, switch_a_second_factor_on_by_what_is_on_the_screen) {
+    clock_service_t clock;
+    service_.set_service(&clock);
+    show(security);
+    ASSERT_TRUE(access_password_set(*store, "secret"));
+    store->write(layer_id_t::system, "kl.vorlix.alias", "anna@home office");
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Enable two-factor authentication");
+        desktop.wait_for("Verification code");
+        const authenticator_t phone(desktop);
+        EXPECT_EQ(phone.uri,
+                  "otpauth://totp/Kelvane:anna%40home%20office?secret=" + phone.key + "&issuer=Kelvane\n");
+        const auto write = [&](const std::string& code) {
+            desktop.press("ctrl+a");
+            desktop.type(code);
+            sleep_ms(200);
+            desktop.press("Return");
+        };
+        std::string wrong = phone.code(clock.lead_s);
+        wrong.back() = wrong.back() == '9' ? '0' : static_cast<char>(wrong.back() + 1);
+        for (const std::string& code : {phone.code(0), phone.code(clock.lead_s - 90), wrong}) {
+            write(code);
+            EXPECT_TRUE(desktop.shows("Verification code"));
+        }
+        const std::string code = phone.code(clock.lead_s);
+        write(code.substr(0, 3) + " " + code.substr(3));
+        EXPECT_TRUE(becomes("service.conf", "kl.vorlix.two_factor_key="));
+        EXPECT_EQ(base32_encode(two_factor_key_load(*store)), blob_t(bytes_of(char_view_t(phone.key))));
+        EXPECT_TRUE(becomes("system.conf", "kl.vorlix.two_factor_key=in service.conf"));
+
+        desktop.click("Enable for short-term passwords (e.g. remote restart)");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.two_factor_auth_flags=3"));
+        desktop.click("Enable two-factor authentication");
+        EXPECT_TRUE(eventually([&] { return !two_factor_is_enabled(*store); }));
+    });
+    service_.set_service(nullptr);
 }
 
 TEST_F(settings, keep_profiles_apart_whatever_they_are_called) {

@@ -68,6 +68,7 @@ protected:
     const test_installation_t files;
     std::optional<config_store_t> store;
     std::string events; // what the pages want of the main window
+    lasting_sender_t service_;
 
 private:
     session_t::surroundings_t surroundings() override {
@@ -95,7 +96,6 @@ private:
     void when_free(callable_t<void()> call) override { call(); }
 
     const feature_list_t features_ = basic_viewer_features();
-    lasting_sender_t service_;
     x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
     worker_pool_t pool_{1};
     std::optional<computers_t> computers_;

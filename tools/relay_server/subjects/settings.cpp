@@ -1,4 +1,3 @@
-#include "base/system/clocks.h"
 #include "relay_server/subject.h"
 
 namespace relay_server {
@@ -17,7 +16,7 @@ private:
         if (request.number != setting_request_t::time)
             return vorlix_not_found;
         answer.tag = setting_response_t::tag_t::u64;
-        answer.number = wall_clock_us() / 1000;
+        answer.number = relay_.shelf().time_ms();
         return vorlix_success;
     }
 };
