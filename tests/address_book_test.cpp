@@ -9,17 +9,13 @@
 #include <ranges>
 #include <set>
 
-#include "base/system/version.h"
 #include "base/test_desktop.h"
-#include "config/resources.h"
 #include "desktop/picture.h"
 #include "desktop/test_bus.h"
-#include "ipc/ipc_channel.h"
-#include "ipc/test_client.h"
 #include "relay/test_relay.h"
 #include "roster/address_books.h"
-#include "roster/test_ui.h"
 #include "test_people.h"
+#include "test_window.h"
 
 namespace app {
 namespace {
@@ -41,60 +37,21 @@ struct counting_sender_t final : packet_sender_t {
     uint32_t questions = 0;
 };
 
-// A computer with its service and one window. The test is that window's thread.
-class computer_t {
+class computer_t final : public test_window_t {
 public:
-    explicit computer_t(const relay_process_t& relay, const blob_t& token = {}) {
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
-        write_file(folder_ / "system.conf", relay.settings() + "kl.vorlix.listen_socket=0\n");
-        settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
-        settings.add_file_layer(layer_id_t::user, folder_ / "window.conf", 0600);
-        pool_.start();
-        start_service();
-        states.emplace(sender_, settings, ui);
-        books.emplace(sender_, *states, settings, texts_, ui);
+    explicit computer_t(const relay_process_t& relay, const blob_t& token = {})
+        : test_window_t(relay.settings() + "kl.vorlix.listen_socket=0\n") {
+        states.emplace(service, settings, ui);
+        books.emplace(service, *states, settings, texts, ui);
         if (!token.is_empty())
             books->set_account(token);
     }
-    ~computer_t() {
+    ~computer_t() override {
         books.reset();
         states.reset();
         disconnect();
-        pool_.stop();
     }
 
-    void start_service() {
-        service_.emplace(start_program(
-            {.arguments = {PROGRAM, "--local-service", "--user-path", folder_.path().c_str()}}));
-    }
-    void kill_service() { service_->kill(); }
-
-    // Looks after the window, and the way to its service.
-    void look_after() {
-        if (!channel_ || !channel_->is_connected()) {
-            disconnect();
-            link_end_t end = connect_to_service(folder_.path());
-            if (end.is_valid()) {
-                channel_.emplace(pool_, std::move(end));
-                pool_.call_wait([this] { channel_->start(); });
-                ipc::hello_t hello;
-                hello.role = ipc::role_t::frontend;
-                channel_->send(hello);
-                counter_.emplace(*channel_);
-                channel_->add_handler(
-                    record_handler<ipc::online_states_t>([this](const auto&) { ++online_answers_; }));
-                sender_.set_service(&*counter_);
-            }
-        }
-        ui.run_queued();
-    }
-    template <class Condition>
-    bool comes_true(Condition condition) {
-        return eventually([&] {
-            look_after();
-            return condition();
-        });
-    }
     bool comes_online() {
         books->listen([this](uint32_t) { ++news; });
         return comes_true([this] { return books->state() == address_books_t::state_t::there; });
@@ -116,26 +73,16 @@ public:
         return number;
     }
 
-    config_store_t settings;
-    test_ui_t ui;
     std::optional<online_states_t> states;
     std::optional<address_books_t> books;
     uint32_t news = 0;
 
 private:
-    void disconnect() {
-        sender_.set_service(nullptr);
-        if (channel_)
-            pool_.call_wait([this] { channel_->stop(); });
-        channel_.reset();
+    packet_sender_t& on_connected(ipc_channel_t& channel) override {
+        channel.add_handler(record_handler<ipc::online_states_t>([this](const auto&) { ++online_answers_; }));
+        return counter_.emplace(channel);
     }
 
-    const scratch_dir_t folder_;
-    const translations_t texts_{"en"};
-    worker_pool_t pool_{1};
-    std::optional<child_process_t> service_;
-    lasting_sender_t sender_;
-    std::optional<ipc_channel_t> channel_;
     std::optional<counting_sender_t> counter_;
     std::atomic<uint32_t> online_answers_ = 0;
 };

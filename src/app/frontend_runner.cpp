@@ -26,6 +26,7 @@ frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t&
     store_.save_on(disk_);
     pool_.start();
     finder_.start("service");
+    identity_.emplace(lasting_, store_, pool_.workers());
 }
 
 frontend_runner_t::~frontend_runner_t() {
@@ -34,6 +35,7 @@ frontend_runner_t::~frontend_runner_t() {
     workers_.close();
     finding_.close();
     finder_.stop();
+    identity_.reset();
     lasting_.set_service(nullptr);
     service_.reset();
     pool_.stop();

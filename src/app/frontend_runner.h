@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <stop_token>
 
 #include "app/features.h"
@@ -10,6 +11,7 @@
 #include "base/threads/msg_port.h"
 #include "display/x_dispatcher.h"
 #include "ipc/lasting_sender.h"
+#include "roster/identity_reporter.h"
 #include "session/session.h"
 
 namespace app {
@@ -74,6 +76,7 @@ private:
     msg_loop_t finder_;
     feature_list_t features_;
     lasting_sender_t lasting_;
+    std::optional<identity_reporter_t> identity_;
     std::unique_ptr<service_client_t> service_; // only for "service"
     msg_port_t ui_;
     msg_port_t finding_;

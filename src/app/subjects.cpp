@@ -1,8 +1,11 @@
 #include "app/subjects.h"
 
+#include "roster/address_service.h"
 #include "roster/book_service.h"
+#include "roster/discovery_service.h"
 #include "roster/online_service.h"
 #include "roster/session_comments.h"
+#include "roster/wake_service.h"
 #include "services/message_service.h"
 #include "services/service_clock.h"
 
@@ -18,9 +21,12 @@ std::unique_ptr<service_subject_t> subject(service_process_t& process, ipc_recor
 } // namespace
 
 std::span<const service_subject_maker_t> service_subjects() {
-    static constexpr service_subject_maker_t all[] = {subject<book_service_t>,
+    static constexpr service_subject_maker_t all[] = {subject<address_service_t>,
+                                                      subject<book_service_t>,
+                                                      subject<discovery_service_t>,
                                                       subject<online_service_t>,
                                                       subject<session_comments_t>,
+                                                      subject<wake_service_t>,
                                                       subject<message_service_t>,
                                                       subject<service_clock_t>};
     return all;

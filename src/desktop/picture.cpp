@@ -14,7 +14,6 @@ namespace app {
 namespace {
 
 const log_source_t log_source("picture");
-constexpr int max_side = 4096;
 
 // A picture that can't be read or written is nobody's mistake.
 void log_failure(GError* error) {
@@ -81,7 +80,7 @@ bool picture_t::save_png(const string_t& path) const {
     return false;
 }
 
-picture_t decode_picture(std::span<const uint8_t> bytes) {
+picture_t decode_picture(std::span<const uint8_t> bytes, int32_t max_side) {
     const char_view_t start = text_of(bytes.first(std::min<size_t>(bytes.size(), 8)));
     const char* const type = start == "\x89PNG\r\n\x1a\n"        ? "png"
                              : start.starts_with("\xff\xd8\xff") ? "jpeg"
@@ -91,11 +90,11 @@ picture_t decode_picture(std::span<const uint8_t> bytes) {
 
     GdkPixbufLoader* const loader = gdk_pixbuf_loader_new_with_type(type, nullptr);
     // A size of 0 makes the loader fail before it reserves memory for the pixels.
-    const auto check_size = +[](GdkPixbufLoader* self, int width, int height, void*) {
-        if (width > max_side || height > max_side)
+    const auto check_size = +[](GdkPixbufLoader* self, int width, int height, void* limit) {
+        if (std::max(width, height) > GPOINTER_TO_INT(limit))
             gdk_pixbuf_loader_set_size(self, 0, 0);
     };
-    g_signal_connect(loader, "size-prepared", G_CALLBACK(check_size), nullptr);
+    g_signal_connect(loader, "size-prepared", G_CALLBACK(check_size), GINT_TO_POINTER(max_side));
     // What a cut file doesn't fill would show memory of this process.
     const auto clear =
         +[](GdkPixbufLoader* self, void*) { gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(self), 0); };

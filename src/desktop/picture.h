@@ -33,9 +33,9 @@ private:
     std::shared_ptr<GdkPixbuf> pixbuf_;
 };
 
-// From a peer, the network or a message: a PNG or a JPEG of at most 4096 pixels a side. Anything else gives
-// none.
-picture_t decode_picture(std::span<const uint8_t> bytes);
+// From a peer, the network or a message: a PNG or a JPEG of at most so many pixels a side. Anything else
+// gives none.
+picture_t decode_picture(std::span<const uint8_t> bytes, int32_t max_side = 4096);
 
 // A file of this computer, in any format that the system knows. None where it can't be read.
 picture_t load_picture(const string_t& path);

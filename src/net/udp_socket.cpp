@@ -99,6 +99,20 @@ bool udp_socket_t::set_multicast_loop(bool on) {
     return set_option(IPPROTO_IP, IP_MULTICAST_LOOP, "multicast loop", on);
 }
 
+bool udp_socket_t::set_multicast_interface(int32_t index) {
+    ip_mreqn request{};
+    request.imr_ifindex = index;
+    if (setsockopt(socket_.fd(), IPPROTO_IP, IP_MULTICAST_IF, &request, sizeof(request)) == 0)
+        return true;
+    log_write_l4(log_, "can't send by interface %i (%i: %s)", index, errno, std::strerror(errno));
+    return false;
+}
+
+bool udp_socket_t::set_receive_buffer(int bytes) {
+    return setsockopt(socket_.fd(), SOL_SOCKET, SO_RCVBUFFORCE, &bytes, sizeof(bytes)) == 0 ||
+           setsockopt(socket_.fd(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes)) == 0;
+}
+
 bool udp_socket_t::set_broadcast(bool on) {
     return set_option(SOL_SOCKET, SO_BROADCAST, "broadcast", on);
 }

@@ -28,8 +28,10 @@ public:
     bool join_group(const endpoint_t& group);
     bool leave_group(const endpoint_t& group);
 
-    bool set_multicast_loop(bool on); // whether this computer gets what it sends to a group
-    bool set_broadcast(bool on);      // whether it may send to broadcast addresses
+    bool set_multicast_loop(bool on);            // whether this computer gets what it sends to a group
+    bool set_multicast_interface(int32_t index); // by which that leaves, whatever the routes say
+    bool set_receive_buffer(int bytes); // for many that come at once; only root gets more than the usual
+    bool set_broadcast(bool on);        // whether it may send to broadcast addresses
 
 private:
     bool change_group(int option, const endpoint_t& group);

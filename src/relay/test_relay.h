@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "base/files/test_support.h"
+#include "base/names.h"
 #include "base/threads/waitable.h"
 
 // For tests only. The build tells them where TOOLS are.

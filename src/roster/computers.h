@@ -1,6 +1,8 @@
 #pragma once
 
 #include "roster/address_books.h"
+#include "roster/addresses.h"
+#include "roster/neighbours.h"
 
 namespace app {
 
@@ -9,10 +11,13 @@ namespace app {
 struct computers_t {
     computers_t(lasting_sender_t& service, config_store_t& settings, const translations_t& texts,
                 dispatcher_t& ui)
-        : states(service, settings, ui), books(service, states, settings, texts, ui) {}
+        : states(service, settings, ui), books(service, states, settings, texts, ui), addresses(service, ui),
+          neighbours(service, ui) {}
 
     online_states_t states;
     address_books_t books;
+    addresses_t addresses; // whom one names, and how he is woken
+    neighbours_t neighbours;
 };
 
 } // namespace app

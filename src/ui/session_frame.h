@@ -1,5 +1,6 @@
 #pragma once
 
+#include "roster/computers.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -26,6 +27,7 @@ public:
     virtual bool is_full_screen() const = 0;
     virtual void show_header(bool on) = 0;
     virtual window_t& window() = 0; // to bring it to the front, or to ask for attention
+    virtual computers_t& computers() = 0;
 
     // The session is over, and its user has read why: the first page is back, with the address in its field.
     // Deletes the page, so it is the last thing that a handler does.

@@ -20,9 +20,15 @@ struct computer_t {
     uint8_t wake_mode = 1;
     bool wake_flag = false;
 
+    // Behind the same router, or in a network of the relay's own.
+    bool is_near(const computer_t& other) const {
+        constexpr uint32_t subnet = 0xFFFFFF00;
+        return address == other.address ||
+               (ipv4_t(address).is_private() && ((address ^ other.address) & subnet) == 0);
+    }
     bool can_be_woken_by(const computer_t& other) const {
-        return !macs.is_empty() && ((wake_mode == 1 && address == other.address) ||
-                                    (wake_mode == 2 && wake_group.contains(other.id)));
+        return !macs.is_empty() &&
+               ((wake_mode == 1 && is_near(other)) || (wake_mode == 2 && wake_group.contains(other.id)));
     }
     void fields(record_io_t& io) {
         io.u32(id).blob(fingerprint).string(alias).u32(address);

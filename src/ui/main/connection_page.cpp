@@ -3,6 +3,7 @@
 #include "roster/session_comments.h"
 #include "ui/main/end_reasons.h"
 #include "ui/main/own_address.h"
+#include "ui/main/wake_dialog.h"
 #include "ui/session/session_dialogs.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/progress.h"
@@ -103,7 +104,8 @@ struct connection_page_t::message_t {
 
 connection_page_t::connection_page_t(application_t& application, session_frame_t& frame,
                                      session_t::call_t call)
-    : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(call)) {
+    : application_(application), frame_(frame), address_(call.address),
+      session_(application.surroundings(), *this, std::move(call)) {
     build();
 }
 
@@ -122,9 +124,9 @@ void connection_page_t::build() {
         });
 }
 
-// With `retry`, something can be done about it.
-void connection_page_t::show(const message_t& message, const string_t& text,
-                             const callable_t<void()>& retry) {
+// With `retry`, something can be done about it; with `wake`, even more.
+void connection_page_t::show(const message_t& message, const string_t& text, const callable_t<void()>& retry,
+                             const callable_t<void()>& wake) {
     const dialog_style_t style = {.drawing = {message.drawing, drawing_size, message.color},
                                   .title = tr(message.title)};
     const bool ends_session = session_.state() != connection_state_t::closed && !retry &&
@@ -143,7 +145,10 @@ void connection_page_t::show(const message_t& message, const string_t& text,
         return button(tr(caption), std::move(clicked), dialog_button);
     };
     const callable_t<void()> leave{this, &connection_page_t::leave};
-    if (retry)
+    if (retry && wake)
+        dialog->set_buttons(
+            with("kl.dlg.wake", wake), with("kl.dlg.retry", retry), with("kl.dlg.cancel", leave));
+    else if (retry)
         dialog->set_buttons(with("kl.dlg.retry", retry), with("kl.dlg.cancel", leave));
     else if (message.buttons == message_t::buttons_t::cancel)
         dialog->set_buttons(with("kl.dlg.cancel", leave));
@@ -199,6 +204,10 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      .is_end = true});
     if (reason == tramix_user_close && frame_.ends_with_session())
         return leave();
+    show_end(reason);
+}
+
+void connection_page_t::show_end(result_t reason) {
     const end_reason_t& end = find_end_reason(reason, find_own_trouble(application_));
     const string_t stem = string_format("kl.dlg.closed.%s.", end.name ? end.name : "user_close");
     const string_t title = stem + "title";
@@ -208,10 +217,34 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
           .color = color,
           .title = title.c_str(),
           .text = text.c_str(),
-          .buttons = ok,
+          .buttons = message_t::buttons_t::ok,
           .is_end = true},
          end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()),
-         end.may_retry && session_.can_retry() ? callable_t<void()>(&session_, &session_t::retry) : nullptr);
+         end.may_retry && session_.can_retry() ? callable_t<void()>(&session_, &session_t::retry) : nullptr,
+         may_wake(end.result) ? callable_t<void()>(this, &connection_page_t::wake) : nullptr);
+}
+
+// Only the relay network knows who could switch it on.
+bool connection_page_t::may_wake(result_t reason) const {
+    const config_store_t& settings = application_.surroundings().settings;
+    const vorlix::endpoint_t called = typed_address_t(address_).endpoint;
+    return (reason == result_client_offline || reason == result_client_offline_wakeable) && called.is_set() &&
+           !called.is_network() &&
+           (settings.read_bool("kl.features.wol").value_or(false) ||
+            settings.read_bool("kl.features.woa").value_or(false));
+}
+
+void connection_page_t::wake() {
+    dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
+        frame_.computers().addresses,
+        typed_address_t(address_).text,
+        [this](result_t result) {
+            if (result.is_success())
+                session_.retry();
+            else
+                show_end(result);
+        },
+        callable_t<void()>(this, &connection_page_t::leave)));
 }
 
 void connection_page_t::show_notice(const session_notice_t& notice) {

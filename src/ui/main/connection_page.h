@@ -45,11 +45,16 @@ private:
 
     struct message_t;
     void build();
-    void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {});
+    void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {},
+              const callable_t<void()>& wake = {});
+    void show_end(result_t reason);
+    bool may_wake(result_t reason) const; // the computer that was called
+    void wake();
     void leave(); // deletes this
 
     application_t& application_;
     session_frame_t& frame_;
+    const string_t address_; // that was called, as typed
     column_t content_;
     dialog_area_t dialogs_{content_};
     enum class asked_t { nothing, password, code };

@@ -21,6 +21,8 @@ constexpr end_reason_t reasons[] = {
     {result_wrong_clock, "wrong_clock", "warning", true},
     {result_client_offline, "client_offline", "monitor_unplugged", true},
     {result_client_offline_wakeable, "client_offline", "monitor_unplugged", true},
+    {result_wol_no_device, "wol_no_device", "warning"},
+    {result_wol_not_supported, "wol_not_supported", "warning"},
     {result_outgoing_limit_reached, "outgoing_limit_reached", "warning"},
     {vorlix_invalid_ver, "outdated_ver", "warning"},
     {vorlix_closed_api, "admin_close", "monitor_unplugged"},

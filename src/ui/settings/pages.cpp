@@ -8,6 +8,7 @@
 #include "ui/settings/network_page.h"
 #include "ui/settings/privacy_page.h"
 #include "ui/settings/security_page.h"
+#include "ui/settings/wol_page.h"
 
 namespace app {
 
@@ -63,6 +64,13 @@ const settings_row_t rows[] = {
      user,
      make<file_transfer_page_t>},
     {capture, "kl.cfg.capture.title", "capture", {"kl.ui.cfg_enable_capture"}, user, make<capture_page_t>},
+    {wake_on_lan,
+     "kl.cfg.wol.title",
+     "wake",
+     {enabled, "kl.ui.cfg_enable_wol", "kl.features.wol", "kl.features.accept"},
+     both,
+     make<wol_page_t>,
+     "kl.cfg.wol.unlock"},
     {about, "kl.about.title", "information", {}, user, make<about_page_t>, nullptr, true},
 };
 

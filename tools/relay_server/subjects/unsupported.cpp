@@ -8,7 +8,6 @@ namespace {
 class unsupported_t final : public subject_t {
 public:
     explicit unsupported_t(relay_t& relay) : subject_t(relay) {
-        refuse<pair_request_t, pair_response_t>();
         refuse<wake_request_t, wake_response_t>();
         refuse<record_list_request_t, record_list_response_t>();
         refuse<u64_request_t, u64_response_t>();

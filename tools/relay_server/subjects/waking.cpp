@@ -8,9 +8,18 @@ constexpr uint32_t max_wake_group = 25;
 // Wake-on-LAN: a computer that sleeps is woken by another one near it.
 class waking_t final : public subject_t {
 public:
-    explicit waking_t(relay_t& relay) : subject_t(relay) { answers(&waking_t::serve); }
+    explicit waking_t(relay_t& relay) : subject_t(relay) {
+        answers(&waking_t::serve);
+        answers(&waking_t::wake_by_device);
+    }
 
 private:
+    // Its devices are other computers, too.
+    result_t wake_by_device(client_t& /*client*/, const pair_request_t& request,
+                            pair_response_t& /*answer*/) {
+        return wake(request.id);
+    }
+
     result_t serve(client_t& client, const device_request_t& request, device_response_t& answer) {
         const computer_t& own = *relay_.computers().find(client.id);
         answer.kind = request.kind;

@@ -1,0 +1,60 @@
+#include "roster/wake_group.h"
+
+#include "base/containers/string_lists.h"
+#include "base/text/format.h"
+#include "base/text/parse.h"
+
+namespace app {
+
+bool wake_group_parse(char_view_t text, array_t<uint32_t>& ids) {
+    string_array_t pieces;
+    string_split(text, pieces, ';', false);
+    array_t<uint32_t> found;
+    for (const string_t& piece : pieces) {
+        uint32_t id = 0;
+        if (!string_parse_uint32(piece, id))
+            return false;
+        found.push(id);
+    }
+    ids = std::move(found);
+    return true;
+}
+
+string_t wake_group_text(const array_t<uint32_t>& ids) {
+    string_t text;
+    for (const uint32_t id : ids)
+        text += (text.is_empty() ? "" : ";") + string_format("%u", id);
+    return text;
+}
+
+wake_group_t::wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
+                           callable_t<void(result_t)> changed)
+    : service_(service), changed_(std::move(changed)), port_(ui),
+      stored_(settings, layer_id_t::none, "kl.wol.group_sync",
+              [this] { port_.post([this] { changed_(result_success); }); }) {
+    service_.add_handler(record_handler<ipc::wake_group_changed_t>(
+        [this](const auto& answer) { port_.post([this, answer] { changed_(answer->result); }); }));
+    port_.open();
+}
+
+wake_group_t::~wake_group_t() {
+    service_.remove_handler(ipc::wake_group_changed_t::packet_info.type);
+    port_.close();
+}
+
+array_t<uint32_t> wake_group_t::ids() const {
+    array_t<uint32_t> ids;
+    wake_group_parse(stored_.get(), ids);
+    return ids;
+}
+
+void wake_group_t::change(uint32_t removed, uint32_t added) {
+    ipc::change_wake_group_t change;
+    if (removed != 0)
+        change.removed.push(removed);
+    if (added != 0)
+        change.added.push(added);
+    service_.send(change);
+}
+
+} // namespace app

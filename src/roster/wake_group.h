@@ -1,0 +1,43 @@
+#pragma once
+
+#include "base/threads/msg_port.h"
+#include "config/setting.h"
+#include "ipc/lasting_sender.h"
+#include "roster/nearby_records.h"
+
+namespace app {
+
+constexpr uint32_t max_wake_group = 25; // what the relay network takes
+
+// "123456789;#1F": false where a piece is no number, and the list stays as it was.
+bool wake_group_parse(char_view_t text, array_t<uint32_t>& ids);
+string_t wake_group_text(const array_t<uint32_t>& ids);
+
+// The computers that may switch on this one, for a window of the settings, on its thread. The relay network
+// keeps them: a change counts once that has agreed.
+//
+//   wake_group_t group(service, settings, ui, [this](result_t result) { show(group_.ids(), result); });
+//   group.add(123456789);
+class wake_group_t {
+public:
+    // The call comes when the list has changed, here or elsewhere, and with a failure when a change isn't
+    // taken.
+    wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
+                 callable_t<void(result_t)> changed);
+    ~wake_group_t();
+
+    array_t<uint32_t> ids() const;
+    void add(uint32_t id) { change(0, id); }
+    void remove(uint32_t id) { change(id, 0); }
+    void replace(uint32_t old_id, uint32_t new_id) { change(old_id, new_id); }
+
+private:
+    void change(uint32_t removed, uint32_t added);
+
+    lasting_sender_t& service_;
+    const callable_t<void(result_t)> changed_;
+    msg_port_t port_;
+    setting_t<string_t> stored_;
+};
+
+} // namespace app

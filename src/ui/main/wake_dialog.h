@@ -1,0 +1,20 @@
+#pragma once
+
+#include "roster/addresses.h"
+#include "ui/toolkit/dialog.h"
+
+namespace app {
+
+// Has a computer switched on, for as long as it is there.
+class wake_dialog_t final : public dialog_t {
+public:
+    // The call comes once: success when the computer is there. It may delete the dialog, and so may the one
+    // for the user who doesn't want to wait.
+    wake_dialog_t(addresses_t& addresses, const string_t& address, callable_t<void(result_t)> ended,
+                  callable_t<void()> canceled);
+
+private:
+    const std::unique_ptr<waking_t> waking_;
+};
+
+} // namespace app

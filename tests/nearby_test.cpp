@@ -1,0 +1,216 @@
+// Whom an address names, who is nearby, and how a computer is switched on that isn't there.
+
+#include <gtest/gtest.h>
+
+#include "base/files/directories.h"
+#include "base/system/platform.h"
+#include "net/test_switch.h"
+#include "relay/test_relay.h"
+#include "roster/addresses.h"
+#include "roster/identity_reporter.h"
+#include "roster/neighbours.h"
+#include "roster/wake_group.h"
+#include "session/service_records.h"
+#include "test_people.h"
+#include "test_window.h"
+
+namespace app {
+namespace {
+
+using vorlix::connect_target_t;
+using vorlix::relay_process_t;
+
+struct computer_t final : test_window_t {
+    explicit computer_t(const relay_process_t& relay)
+        : test_window_t(relay.settings() + "kl.vorlix.listen_socket=0\n") {
+        addresses.emplace(service, ui);
+    }
+
+    std::string look_up(const string_t& address) {
+        std::optional<std::string> found;
+        const auto question = addresses->look_up(address, [&](result_t result, const connect_target_t& who) {
+            found = string_format("%S %u %S %u", result.to_string(), who.id, who.alias, who.flags).view();
+        });
+        EXPECT_TRUE(comes_true([&] { return found.has_value(); }));
+        return found.value_or("nothing");
+    }
+
+    std::optional<addresses_t> addresses;
+};
+
+struct nearby : testing::Test {
+    nearby() { log_nowhere(); }
+
+    const scratch_dir_t folder;
+    relay_process_t relay{folder / "relay"};
+};
+
+TEST_F(nearby, tells_whom_an_address_names) {
+    computer_t office(relay);
+    EXPECT_EQ(office.look_up("100000001"), "vorlix_success 100000001  3");
+    EXPECT_EQ(office.look_up("100000009"), "vorlix_invalid_cid 0  0");
+    EXPECT_EQ(office.look_up("nobody@kl"), "vorlix_invalid_alias 0  0");
+    EXPECT_EQ(office.look_up("10.0.0.1"), "result_invalid_address 0  0");
+    EXPECT_EQ(office.look_up(""), "result_invalid_address 0  0");
+    bool is_told = false;
+    relay.command("on 7 nothing");
+    const auto question = office.addresses->look_up("100000001", [&](auto, const auto&) { is_told = true; });
+    office.look_after();
+    office.kill_service();
+    relay.command("on 7 well");
+    office.start_service(); // which is asked again
+    EXPECT_TRUE(office.comes_true([&] { return is_told; }));
+    relay.kill();
+    EXPECT_EQ(office.look_up("100000001"), "result_relay_offline 0  0");
+}
+
+// Computers with a relay, to which each has a line of its own: so that one is their default route.
+struct connected_computers_t {
+    explicit connected_computers_t(size_t count) : machines(count) {
+        relay.output("ip address add 10.9.9.9 dev lo");
+        server.emplace(relay.start(
+            {.arguments = {
+                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}}));
+        EXPECT_TRUE(eventually([&] { return settings().ends_with("\n\n"); }));
+        for (size_t i = 0; i < count; ++i) {
+            const std::string line = "10.9." + std::to_string(i) + ".";
+            test_machine_t::join(relay, line + "1", machines[i], line + "2");
+            machines[i].output("ip route add default via " + line + "1; hostname " + name(i) + "-pc");
+        }
+    }
+    std::string settings() const { return read_file(relay.file("/tmp/settings")); }
+    static std::string name(size_t i) { return std::string(1, static_cast<char>('a' + i)); }
+
+    // A window there, which tells in /tmp/found whom it shows.
+    child_process_t show_neighbours(size_t i) const {
+        return machines[i].run([i, settings = settings()] {
+            log_nowhere();
+            const picture_t picture(extent_t{100, 50}, std::vector<uint8_t>(100 * 50 * 4, 200).data(), 400);
+            directories_t folders;
+            folders.user_config = "/root";
+            dirs_setup(folders);
+            EXPECT_TRUE(picture.save_png(user_config_path("user.png")));
+            test_window_t window(settings);
+            window.settings.write(layer_id_t::user, "kl.privacy.name.show", "2");
+            window.settings.write(layer_id_t::user, "kl.privacy.name", name(i));
+            window.settings.write(layer_id_t::user, "kl.privacy.image.show", "2");
+            worker_pool_t pool(1);
+            pool.start();
+            const identity_reporter_t identity(window.service, window.settings, pool.workers());
+            neighbours_t neighbours(window.service, window.ui);
+            const auto watch = neighbours.watch([&] {
+                std::set<std::string> lines;
+                for (const neighbour_t& one : neighbours.list()) {
+                    const extent_t size = one.picture.size();
+                    lines.insert(std::string(string_format("%S %S %S %ix%i",
+                                                           one.item.name,
+                                                           one.computer,
+                                                           os_name(one.system),
+                                                           size.width,
+                                                           size.height)
+                                                 .view()));
+                }
+                std::string text = neighbours.is_on() ? "on\n" : "off\n";
+                for (const std::string& line : lines)
+                    text += line + "\n";
+                write_file("/tmp/found.new", text);
+                std::filesystem::rename("/tmp/found.new", "/tmp/found");
+            });
+            while (true) {
+                window.look_after();
+                sleep_ms(20);
+            }
+        });
+    }
+    // Whether it soon shows these.
+    bool shows(size_t i, const std::string& names, uint32_t at_most_ms) const {
+        std::string expected = "on\n";
+        for (const char who : names)
+            expected += std::string(1, who) + " " + who + "-pc Linux 56x28\n";
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(at_most_ms);
+        std::string found;
+        while ((found = read_file(machines[i].file("/tmp/found"))) != expected) {
+            if (std::chrono::steady_clock::now() > end) {
+                ADD_FAILURE() << name(i) << " shows " << found;
+                return false;
+            }
+            sleep_ms(50);
+        }
+        return true;
+    }
+
+    test_machine_t relay;
+    std::optional<child_process_t> server;
+    std::vector<test_machine_t> machines;
+};
+
+TEST_F(machines_test_t, shows_who_is_in_its_networks) {
+    vorlix::test_switch_t office("10.1.0."), workshop("10.2.0.");
+    const connected_computers_t computers(3);
+    const auto& [a, b, c] = std::tie(computers.machines[0], computers.machines[1], computers.machines[2]);
+    office.join(a);
+    workshop.join(a);
+    office.join(b);
+    workshop.join(c);
+    std::vector<child_process_t> windows;
+    for (size_t i = 0; i < 3; ++i)
+        windows.push_back(computers.show_neighbours(i));
+    EXPECT_TRUE(computers.shows(0, "bc", 20000));
+    EXPECT_TRUE(computers.shows(1, "a", 5000));
+    EXPECT_TRUE(computers.shows(2, "a", 5000));
+
+    office.unplug(b); // into the other one
+    workshop.join(b);
+    EXPECT_TRUE(computers.shows(1, "ac", 15000));
+}
+
+// The relay hears how this computer is woken, whenever it can be reached.
+TEST_F(machines_test_t, tells_a_late_relay_how_it_is_woken) {
+    const test_machine_t machine;
+    vorlix::test_switch_t office("10.0.0.");
+    office.join(machine);
+    child_process_t test = machine.run([] {
+        log_nowhere();
+        std::optional<relay_process_t> relay(std::in_place, "/tmp/relay");
+        const std::string address = relay->address();
+        const std::string settings = relay->settings() + "kl.wol.mode=2\nkl.wol.group_sync=7;#1F\n";
+        relay.reset();
+        test_window_t window(settings);
+        sleep_ms(1000);
+        relay.emplace("/tmp/relay", std::vector{address});
+        const auto has = [&](const char* line) {
+            return window.comes_true(
+                [&] { return window.system_settings().find(line) != std::string::npos; });
+        };
+        EXPECT_TRUE(has("kl.wol.mac_hash="));
+
+        // Two windows change the group, each without knowing of the other's change.
+        std::vector<std::string> answers;
+        wake_group_t group(window.service, window.settings, window.ui, [&](result_t result) {
+            if (!result.is_success())
+                answers.emplace_back(result.to_string().view());
+        });
+        group.add(5);
+        group.replace(7, 8);
+        EXPECT_TRUE(has("kl.wol.group_sync=31;5;8\n"));
+        EXPECT_TRUE(window.comes_true([&] { return wake_group_text(group.ids()) == "31;5;8"; }));
+        for (uint32_t id = 100; id < 122; ++id)
+            group.add(id);
+        EXPECT_TRUE(has(";121\n"));
+        group.add(122);
+        EXPECT_TRUE(window.comes_true([&] { return !answers.empty(); }));
+        relay->command("on 50 refuse 26");
+        group.remove(121);
+        EXPECT_TRUE(window.comes_true([&] { return answers.size() == 2; }));
+        relay.reset();
+        group.remove(121);
+        EXPECT_TRUE(window.comes_true([&] { return answers.size() == 3; }));
+        EXPECT_EQ(testing::PrintToString(answers),
+                  R"({ "result_limit_exceeded", "vorlix_roster_limit", "result_relay_offline" })");
+        EXPECT_EQ(group.ids().count(), 25u);
+    });
+    EXPECT_EQ(test.wait(), 0);
+}
+
+} // namespace
+} // namespace app
