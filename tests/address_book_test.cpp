@@ -47,20 +47,22 @@ public:
             books->set_account(token);
     }
     ~computer_t() override {
+        watch_.reset();
         books.reset();
         states.reset();
         disconnect();
     }
 
     bool comes_online() {
-        books->listen([this](uint32_t) { ++news; });
+        if (!watch_)
+            watch_ = books->watch([this](uint32_t) { ++news; });
         return comes_true([this] { return books->state() == address_books_t::state_t::there; });
     }
     // What a change has said in the end.
     template <class Change>
     std::string wait_for(Change&& change) {
         std::optional<std::string> said;
-        change([&](const string_t& trouble) { said = trouble.view(); });
+        change([&](const string_t& trouble, const auto&... /*refused*/) { said = trouble.view(); });
         EXPECT_TRUE(comes_true([&] { return said.has_value(); }));
         return said.value_or("nothing");
     }
@@ -85,6 +87,7 @@ private:
 
     std::optional<counting_sender_t> counter_;
     std::atomic<uint32_t> online_answers_ = 0;
+    std::unique_ptr<address_books_t::watch_t> watch_;
 };
 
 roster_item_t item(uint32_t id, const string_t& name) {
@@ -242,7 +245,7 @@ TEST_F(address_book, is_true_whoever_is_killed) {
         roster_item_t wanted = is_shown ? known->item : item(id, "");
         wanted.name = random() % 3 == 0 && is_shown ? string_t() : string_format("%u", ++changes);
         entry.is_changing = true;
-        const auto done = [&, name = wanted.name](const string_t& trouble) {
+        const auto done = [&, name = wanted.name](const string_t& trouble, const auto&... /*refused*/) {
             entry.is_changing = false;
             if (trouble.is_empty())
                 entry.name = name;
@@ -302,7 +305,7 @@ TEST_F(address_book, is_true_whoever_is_killed) {
     RecordProperty("failures", static_cast<int>(failures));
 
     const auto begin = std::chrono::steady_clock::now();
-    people[0].books->add(work, {item(1, "News")}, [](const string_t&) {});
+    people[0].books->add(work, {item(1, "News")}, [](const string_t&, const roster_items_t&) {});
     EXPECT_TRUE(eventually([&] {
         people[0].look_after();
         people[1].look_after();

@@ -19,16 +19,22 @@ address_books_t::address_books_t(lasting_sender_t& service, online_states_t& sta
                                                                              .sort_order = sort_order_.get()},
       line_(service, ui, {this, &address_books_t::on_changed}) {}
 
-void address_books_t::listen(listener_t listener) {
-    const bool was_on = static_cast<bool>(listener_);
-    listener_ = std::move(listener);
-    if (!listener_) {
-        for (question_t* const question : {&books_question_, &entries_question_, &tags_question_})
-            forget(*question);
-        watch_.reset();
-    } else if (!was_on) {
+std::unique_ptr<address_books_t::watch_t> address_books_t::watch(listener_t listener) {
+    auto watch = std::unique_ptr<watch_t>(new watch_t(*this, std::move(listener)));
+    watches_.push_back(watch.get());
+    if (watches_.size() == 1)
         on_changed({});
-    }
+    return watch;
+}
+
+address_books_t::watch_t::~watch_t() {
+    std::erase(books_.watches_, this);
+    if (!books_.watches_.empty())
+        return;
+    for (question_t* const question :
+         {&books_.books_question_, &books_.entries_question_, &books_.tags_question_})
+        books_.forget(*question);
+    books_.watch_.reset();
 }
 
 void address_books_t::set_account(const blob_t& token) {
@@ -42,8 +48,12 @@ void address_books_t::set_account(const blob_t& token) {
 }
 
 void address_books_t::tell(uint32_t news) {
-    if (const listener_t listener = listener_) // it may end itself
+    for (const watch_t* const watch : std::vector(watches_)) { // each call may end some, or begin others
+        if (std::ranges::count(watches_, watch) == 0)
+            continue;
+        const listener_t listener = watch->listener_;
         listener(news);
+    }
 }
 
 // One question of each kind is on its way. What changes meanwhile is asked after it, or else constant changes
@@ -51,7 +61,7 @@ void address_books_t::tell(uint32_t news) {
 void address_books_t::ask(question_t& question, const ref_ptr<roster_request_t>& request,
                           callable_t<void(const roster_response_t&)> take, callable_t<void()> ask_again) {
     question.is_stale = question.number != 0;
-    if (question.is_stale || !listener_)
+    if (question.is_stale || watches_.empty())
         return;
     question.number = line_.ask(
         request,
@@ -201,7 +211,9 @@ void address_books_t::take_page(std::vector<book_entry_t> page) {
     entries_ = std::move(page);
     sort_entries();
     watch_entries();
-    tell(entries_news);
+    const bool is_other = !has_answer();
+    answered_.emplace(current_, query_);
+    tell(is_other ? entries_news | page_news : uint32_t{entries_news});
 }
 
 void address_books_t::watch_entries() {
@@ -257,14 +269,24 @@ void address_books_t::ask_tags() {
         {this, &address_books_t::ask_tags});
 }
 
+void address_books_t::count_tagged(const string_t& tag, callable_t<void(const string_t&, uint32_t)> told) {
+    const auto request = make_ref<roster_request_t>(get_roster_items, current_);
+    request->query.filter_tags.append(tag);
+    request->query.limit = 1;
+    line_.ask(request, [this, told = std::move(told)](result_t result, const roster_response_t& answer) {
+        told(result.is_success() ? string_t() : trouble_text(texts_, get_roster_items, result),
+             answer.list_word);
+    });
+}
+
 // Changes
 
 void address_books_t::add_book(const string_t& name,
                                callable_t<void(const string_t& trouble, uint64_t book)> done) {
     const auto change =
-        std::make_shared<book_change_t>(line_, texts_, [this, done](const string_t& trouble, uint64_t book) {
+        std::make_shared<book_change_t>(line_, texts_, [this, done](const book_change_t::outcome_t& outcome) {
             refresh({});
-            done(trouble, book);
+            done(outcome.trouble, outcome.new_book);
         });
     std::vector<uint64_t> others;
     for (const vorlix::roster_t& book : books_)
@@ -273,12 +295,17 @@ void address_books_t::add_book(const string_t& name,
     change->start();
 }
 
-std::shared_ptr<book_change_t> address_books_t::make_change(const array_t<uint64_t>& books, done_t done) {
+std::shared_ptr<book_change_t> address_books_t::make_change(const array_t<uint64_t>& books,
+                                                            items_done_t done) {
     return std::make_shared<book_change_t>(
-        line_, texts_, [this, books, done](const string_t& trouble, uint64_t) {
+        line_, texts_, [this, books, done](const book_change_t::outcome_t& outcome) {
             refresh(books);
-            done(trouble);
+            done(outcome.trouble, outcome.refused);
         });
+}
+std::shared_ptr<book_change_t> address_books_t::make_change(const array_t<uint64_t>& books, done_t done) {
+    return make_change(
+        books, items_done_t([done](const string_t& trouble, const roster_items_t&) { done(trouble); }));
 }
 
 void address_books_t::rename_books(const std::vector<vorlix::roster_t>& books, done_t done) {
@@ -298,7 +325,7 @@ void address_books_t::delete_books(const std::vector<uint64_t>& books, done_t do
     change->start();
 }
 
-void address_books_t::add(uint64_t book, const roster_items_t& items, done_t done) {
+void address_books_t::add(uint64_t book, const roster_items_t& items, items_done_t done) {
     const auto change = make_change({book}, std::move(done));
     change->add([book] { return make_ref<roster_request_t>(add_multiple_roster_items, book); }, items);
     change->start();
@@ -312,7 +339,7 @@ void address_books_t::remove(const roster_items_t& items, done_t done) {
     change_items(delete_multiple_roster_items, items, {}, std::move(done));
 }
 
-void address_books_t::move(const roster_items_t& items, uint64_t book, done_t done) {
+void address_books_t::move(const roster_items_t& items, uint64_t book, items_done_t done) {
     const auto change = make_change({current_, book}, std::move(done));
     change->add(
         [this, book] {

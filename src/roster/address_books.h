@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "config/setting.h"
 #include "roster/book_change.h"
 #include "roster/online_states.h"
@@ -15,7 +17,7 @@ struct book_entry_t {
 // The address books on the relay network, for windows, on their thread. One of them is the current one, and
 // one page of it is here.
 //
-//   books.listen({this, &page_t::update});           from now on the relay is asked
+//   watch_ = books.watch({this, &page_t::update});   while it lives, the relay is asked
 //   books.show({.text = "office"});                  entries(), soon
 //   books.remove(selected(), [this](const string_t& trouble) { ... });
 //
@@ -27,7 +29,8 @@ public:
         books_news = 2,
         current_news = 4,
         entries_news = 8,
-        tags_news = 16
+        tags_news = 16,
+        page_news = 32, // with entries_news: the first answer to another question
     };
     using listener_t = callable_t<void(uint32_t news)>; // several bits
 
@@ -35,7 +38,21 @@ public:
     address_books_t(lasting_sender_t& service, online_states_t& states, config_store_t& settings,
                     const translations_t& texts, dispatcher_t& ui);
 
-    void listen(listener_t listener);      // null: no window shows them, and nobody is asked
+    class watch_t {
+    public:
+        ~watch_t();
+        watch_t(const watch_t&) = delete;
+        watch_t& operator=(const watch_t&) = delete;
+
+    private:
+        friend class address_books_t;
+        watch_t(address_books_t& books, listener_t listener)
+            : books_(books), listener_(std::move(listener)) {}
+        address_books_t& books_;
+        const listener_t listener_;
+    };
+    // What others have asked for is there already. It hears what changes.
+    [[nodiscard]] std::unique_ptr<watch_t> watch(listener_t listener);
     void set_account(const blob_t& token); // whose books they are; without one they are the computer's
 
     enum class state_t : uint8_t { asking, there, missing };
@@ -59,10 +76,14 @@ public:
     const query_t& query() const { return query_; } // at first in the order that the user had last
     void show(const query_t& query);
 
-    const std::vector<book_entry_t>& entries() const { return entries_; } // the page
-    uint32_t total() const { return total_; }                             // on all pages
-    const list_t<vorlix::roster_tag_t>& tags() const { return tags_; }    // of the whole book
+    const std::vector<book_entry_t>& entries() const { return entries_; }        // the page
+    bool has_answer() const { return answered_ == std::pair(current_, query_); } // else it's that of before
+    uint32_t total() const { return total_; }                                    // on all pages
+    const list_t<vorlix::roster_tag_t>& tags() const { return tags_; }           // of the whole book
     const tag_node_t& tag_tree() const { return tag_tree_; }
+
+    // In how many entries of the book the tag is, or one below it.
+    void count_tagged(const string_t& tag, callable_t<void(const string_t& trouble, uint32_t count)> told);
 
     // What has failed comes in words; "" when all is done. Where a connection breaks, the answer may have to
     // wait for the next one.
@@ -70,11 +91,13 @@ public:
     void add_book(const string_t& name, callable_t<void(const string_t& trouble, uint64_t book)> done);
     void rename_books(const std::vector<vorlix::roster_t>& books, done_t done); // each with its new name
     void delete_books(const std::vector<uint64_t>& books, done_t done);
-    void add(uint64_t book, const roster_items_t& items, done_t done);
+    // It may have refused some of them only.
+    using items_done_t = callable_t<void(const string_t& trouble, const roster_items_t& refused)>;
+    void add(uint64_t book, const roster_items_t& items, items_done_t done);
     // The rest is for the current book.
     void update(const roster_item_t& item, done_t done); // by its item_id; tags stay
     void remove(const roster_items_t& items, done_t done);
-    void move(const roster_items_t& items, uint64_t book, done_t done);
+    void move(const roster_items_t& items, uint64_t book, items_done_t done);
     void tag(const roster_items_t& items, const string_array_t& tags, done_t done);
     void untag(const roster_items_t& items, const string_array_t& tags, done_t done);
     void rename_tag(const string_t& old_name, const string_t& new_name, done_t done);
@@ -105,12 +128,13 @@ private:
     void ask_tags();
     void tell(uint32_t news);
 
+    std::shared_ptr<book_change_t> make_change(const array_t<uint64_t>& books, items_done_t done);
     std::shared_ptr<book_change_t> make_change(const array_t<uint64_t>& books, done_t done);
     void change_items(kind_t kind, const roster_items_t& items, const string_array_t& tags, done_t done);
 
     online_states_t& states_;
     const translations_t& texts_;
-    listener_t listener_;
+    std::vector<watch_t*> watches_;
 
     state_t state_ = state_t::asking;
     string_t trouble_;
@@ -120,6 +144,7 @@ private:
     setting_t<uint32_t> sort_key_, sort_order_;
     query_t query_;
     std::vector<book_entry_t> entries_;
+    std::optional<std::pair<uint64_t, query_t>> answered_; // by them
     std::vector<uint32_t> watched_;
     std::unique_ptr<online_states_t::watch_t> watch_;
     uint32_t total_ = 0;

@@ -94,6 +94,7 @@ void book_change_t::add(const callable_t<request_t()>& make_request, const roste
         const bool is_new = request->kind == add_multiple_roster_items || request->kind == update_roster_item;
         if (is_new && address_text(item).is_empty()) {
             fail(request->kind, result_invalid_address, item.name);
+            outcome_.refused.push_back(item);
             continue;
         }
         parts_.back()->items.push_back(item);
@@ -132,20 +133,25 @@ void book_change_t::finish(const part_ptr_t& part, result_t result, const roster
         return one.is_success() || (deletes && one == vorlix_not_found); // somebody was quicker
     };
     if (!is_right(result)) {
-        for (const roster_item_t& item : part->items)
+        for (const roster_item_t& item : part->items) {
             fail(kind, result, display_text(item));
+            outcome_.refused.push_back(item);
+        }
         if (part->items.empty())
             fail(kind, result, part->request->book.book_name);
     } else {
         size_t i = 0;
         for (const vorlix::roster_entry_result_t& entry : answer.results) {
             const string_t name = i < part->items.size() ? display_text(part->items[i]) : entry.entry_text;
-            if (!is_right(entry.entry_status))
+            if (!is_right(entry.entry_status)) {
                 fail(kind, entry.entry_status, name);
+                if (i < part->items.size())
+                    outcome_.refused.push_back(part->items[i]);
+            }
             ++i;
         }
         if (kind == add_roster && !answer.books.is_empty())
-            new_book_ = answer.books.first().book_id;
+            outcome_.new_book = answer.books.first().book_id;
     }
     end_part();
 }
@@ -153,13 +159,13 @@ void book_change_t::finish(const part_ptr_t& part, result_t result, const roster
 void book_change_t::end_part() {
     if (--open_ > 0)
         return;
-    string_t text;
+    string_t& text = outcome_.trouble;
     for (const auto& [words, names] : troubles_) {
         text.append_separated(words, "\n\n");
         if (!names.is_empty())
             text += "\n" + names;
     }
-    done_(text, new_book_);
+    done_(outcome_);
 }
 
 void book_change_t::fail(roster_request_kind_t kind, result_t result, const string_t& name) {

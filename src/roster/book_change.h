@@ -20,7 +20,12 @@ string_t trouble_text(const translations_t& texts, vorlix::roster_request_kind_t
 class book_change_t : public std::enable_shared_from_this<book_change_t> {
 public:
     using request_t = book_line_t::request_t;
-    using done_t = callable_t<void(const string_t& trouble, uint64_t new_book)>;
+    struct outcome_t {
+        string_t trouble = {};
+        uint64_t new_book = 0;
+        roster_items_t refused = {}; // all others are done
+    };
+    using done_t = callable_t<void(const outcome_t& outcome)>;
 
     book_change_t(book_line_t& line, const translations_t& texts, done_t done)
         : line_(line), texts_(texts), done_(std::move(done)) {}
@@ -55,7 +60,7 @@ private:
     const done_t done_;
     std::vector<part_ptr_t> parts_;
     size_t open_ = 0;
-    uint64_t new_book_ = 0;
+    outcome_t outcome_;
     std::map<string_t, string_t> troubles_; // what is said, and of whom
 };
 

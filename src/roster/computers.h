@@ -18,6 +18,7 @@ struct computers_t {
     address_books_t books;
     addresses_t addresses; // whom one names, and how he is woken
     neighbours_t neighbours;
+    roster_items_t to_add; // to a book, as soon as its page shows
 };
 
 } // namespace app

@@ -76,6 +76,8 @@ TEST(items, have_tags_in_folders) {
     const tag_node_t found = tree({"a/b/c"});
     EXPECT_EQ(find_tag(found, "a/b")->children.size(), 1u);
     EXPECT_EQ(find_tag(found, "b"), nullptr);
+    const string_t deep(60000, '/');
+    EXPECT_NE(find_tag(tree({deep.c_str()}), deep), nullptr);
 }
 
 TEST(items, have_a_place_in_each_order) {

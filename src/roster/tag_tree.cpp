@@ -7,11 +7,14 @@ namespace app {
 using namespace base;
 
 tag_node_t make_tag_tree(const list_t<vorlix::roster_tag_t>& tags) {
+    constexpr uint32_t max_folders = 20; // above each other: whoever walks the tree does so by recursion
     tag_node_t root;
     for (const vorlix::roster_tag_t& tag : tags) {
         tag_node_t* parent = &root;
         const char_view_t name = tag.tag_name;
-        for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
+        uint32_t folders = 0;
+        for (size_t end = name.find('/'); end != name.npos && folders < max_folders;
+             end = name.find('/', end + 1), ++folders) {
             const char_view_t folder = name.substr(0, end);
             const auto known =
                 std::find_if(parent->children.rbegin(),
@@ -23,6 +26,19 @@ tag_node_t make_tag_tree(const list_t<vorlix::roster_tag_t>& tags) {
         parent->children.push_back({tag});
     }
     return root;
+}
+
+std::vector<string_t> tag_branch(const list_t<vorlix::roster_tag_t>& tags, char_view_t top) {
+    std::vector<string_t> branch;
+    for (const vorlix::roster_tag_t& tag : tags) {
+        const string_t& name = tag.tag_name;
+        if (name == top || (name.starts_with(top) && name.view()[top.size()] == '/'))
+            branch.push_back(name);
+    }
+    std::ranges::stable_sort(branch, std::ranges::greater(), [](const string_t& tag) {
+        return std::ranges::count(tag.view(), '/');
+    });
+    return branch;
 }
 
 const tag_node_t* find_tag(const tag_node_t& root, char_view_t name) {

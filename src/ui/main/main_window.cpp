@@ -43,14 +43,14 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     bar_address_.on_change([this] { take_address(bar_address_); });
     first_page_.address().on_change([this] { take_address(first_page_.address()); });
 
-    tabs_.toolbar().add(row({.spacing = 5},
-                            centered(network_),
-                            bar_address_,
-                            centered(connect_),
-                            centered(vpn_),
-                            tools_,
-                            centered(page_title_),
-                            page_tools_));
+    tabs_.toolbar().add(grow(row({.spacing = 5},
+                                 centered(network_),
+                                 bar_address_,
+                                 centered(connect_),
+                                 centered(vpn_),
+                                 tools_,
+                                 centered(page_title_),
+                                 grow(page_tools_))));
     tabs_.strip_end().add(centered(general_), gap({5, 0}));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
@@ -241,7 +241,7 @@ void main_window_t::on_select() {
     page_title_.set_visible(page && !toolbar);
     page_tools_.clear();
     if (toolbar)
-        page_tools_.add(*toolbar);
+        page_tools_.add(grow(*toolbar));
     refresh();
     if (page)
         page->on_shown();

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "ui/main/page.h"
+#include "ui/roster/address_book_page.h"
 #include "ui/settings/licences_tab.h"
 #include "ui/settings/tab.h"
 
@@ -23,6 +24,7 @@ std::unique_ptr<page_t> make(page_frame_t& frame) {
 const std::vector<page_row_t> rows = {
     {main_page_kind_t::settings, make<settings_tab_t>},
     {main_page_kind_t::licences, make<licences_tab_t>},
+    {main_page_kind_t::address_book, make<address_book_page_t>},
 };
 
 } // namespace

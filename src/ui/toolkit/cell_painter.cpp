@@ -47,6 +47,19 @@ void cell_painter_t::fill(const rect_t& area, color_t color) {
     app::fill(to_, on_screen(area), color);
 }
 
+void cell_painter_t::fill(const rect_t& area, color_t from, color_t to) {
+    const rect_t place = on_screen(area);
+    const int32_t length = std::max(place.width(), place.height());
+    cairo_pattern_t* const colors =
+        cairo_pattern_create_linear(place.left, place.top, place.left + length, place.top + length);
+    cairo_pattern_add_color_stop_rgba(colors, 0, from.red_f(), from.green_f(), from.blue_f(), from.alpha_f());
+    cairo_pattern_add_color_stop_rgba(colors, 1, to.red_f(), to.green_f(), to.blue_f(), to.alpha_f());
+    cairo_set_source(to_, colors);
+    cairo_rectangle(to_, place.left, place.top, place.width(), place.height());
+    cairo_fill(to_);
+    cairo_pattern_destroy(colors);
+}
+
 void cell_painter_t::frame(const rect_t& area, color_t color, int32_t width) {
     app::frame(to_, on_screen(area), color, width);
 }
@@ -61,9 +74,28 @@ void cell_painter_t::draw(const picture_t& picture, const rect_t& room) {
     if (!picture.is_set() || place.is_empty())
         return;
     const extent_t size = picture.size();
-    const double factor = std::min(static_cast<double>(place.width()) / size.width,
-                                   static_cast<double>(place.height()) / size.height);
+    draw_scaled(picture,
+                place,
+                std::min(static_cast<double>(place.width()) / size.width,
+                         static_cast<double>(place.height()) / size.height));
+}
+
+void cell_painter_t::cover(const rect_t& area, const picture_t& picture) {
+    const rect_t place = on_screen(area);
+    if (!picture.is_set() || place.is_empty())
+        return;
+    const extent_t size = picture.size();
+    draw_scaled(picture,
+                place,
+                std::max(static_cast<double>(place.width()) / size.width,
+                         static_cast<double>(place.height()) / size.height));
+}
+
+void cell_painter_t::draw_scaled(const picture_t& picture, const rect_t& place, double factor) {
+    const extent_t size = picture.size();
     cairo_save(to_);
+    cairo_rectangle(to_, place.left, place.top, place.width(), place.height());
+    cairo_clip(to_);
     cairo_translate(to_,
                     place.left + (place.width() - size.width * factor) / 2,
                     place.top + (place.height() - size.height * factor) / 2);
@@ -74,7 +106,10 @@ void cell_painter_t::draw(const picture_t& picture, const rect_t& room) {
 }
 
 PangoLayout* cell_painter_t::lay_out(const string_t& text, const text_style_t& style) const {
-    PangoLayout* const layout = gtk_widget_create_pango_layout(widget_, text.c_str());
+    // What another computer has sent may be no UTF-8.
+    const bool is_valid = g_utf8_validate(text.c_str(), -1, nullptr);
+    PangoLayout* const layout =
+        gtk_widget_create_pango_layout(widget_, is_valid ? text.c_str() : string_t(text.wide()).c_str());
     if (*style.font) {
         PangoFontDescription* const font = pango_font_description_from_string(style.font);
         pango_layout_set_font_description(layout, font);

@@ -13,15 +13,18 @@ public:
     extent_t size() const; // of the whole
 
     void fill(const rect_t& area, color_t color);
+    void fill(const rect_t& area, color_t from, color_t to);          // from its corner down to the right
     void frame(const rect_t& area, color_t color, int32_t width = 1); // inside the area
     void draw(const drawing_t& drawing, point_t corner);
-    void draw(const picture_t& picture, const rect_t& room); // in the middle, as large as fits
+    void draw(const picture_t& picture, const rect_t& room);  // in the middle, as large as fits
+    void cover(const rect_t& area, const picture_t& picture); // all of it, and cut what is too much
     // In the middle of the height. What doesn't fit is cut, with "...".
     void write(const string_t& text, const rect_t& room, const text_style_t& style = {});
 
     int32_t text_width(const string_t& text, const text_style_t& style = {}) const;
 
 private:
+    void draw_scaled(const picture_t& picture, const rect_t& place, double factor);
     PangoLayout* lay_out(const string_t& text, const text_style_t& style) const; // the caller's
 
     GtkWidget* const widget_;

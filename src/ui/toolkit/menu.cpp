@@ -9,16 +9,28 @@ namespace app {
 
 namespace {
 
+// Whatever names others choose, the menu fits on the screen.
+GtkWidget* cut_text(GtkWidget* item, const string_t& text) {
+    constexpr int most_letters = 60;
+    GtkLabel* const label = GTK_LABEL(gtk_bin_get_child(GTK_BIN(item)));
+    if (text.length() > most_letters) {
+        gtk_label_set_ellipsize(label, PANGO_ELLIPSIZE_END);
+        gtk_label_set_max_width_chars(label, most_letters);
+    }
+    gtk_label_set_single_line_mode(label, TRUE);
+    return item;
+}
+
 GtkWidget* make_item(const menu_item_t& item) {
     if (item.text.is_empty())
         return gtk_separator_menu_item_new();
     if (item.is_on) {
-        GtkWidget* const made = gtk_check_menu_item_new_with_label(item.text.c_str());
+        GtkWidget* const made = cut_text(gtk_check_menu_item_new_with_label(item.text.c_str()), item.text);
         gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(made), !item.turn);
         gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(made), item.is_on());
         return made;
     }
-    GtkWidget* const made = gtk_image_menu_item_new_with_label(item.text.c_str());
+    GtkWidget* const made = cut_text(gtk_image_menu_item_new_with_label(item.text.c_str()), item.text);
     if (item.drawing) {
         GtkWidget* const image = gtk_image_new_from_pixbuf(to_picture(item.drawing).pixbuf());
         gtk_image_menu_item_set_image(GTK_IMAGE_MENU_ITEM(made), image);

@@ -176,6 +176,11 @@ uint32_t tile_view_t::cursor() const {
     return place.view == this ? find(place.tile, place.near) : nowhere;
 }
 
+std::optional<uint32_t> tile_view_t::cursor_tile() const {
+    const uint32_t at = cursor();
+    return at == nowhere ? std::nullopt : std::optional(at);
+}
+
 // As soon as there is room for it.
 void tile_view_t::scroll_to(uint32_t tile) {
     const page_scroll_t page = page_of(gtk());
@@ -294,6 +299,9 @@ void tile_view_t::on_size_allocate(GdkRectangle* place) {
             keep_place(before, tiles_);
         gtk_widget_queue_resize(gtk());
         redraw();
+        const callable_t<void()> changed = width_changed_;
+        if (changed)
+            changed();
     }
     place_entry();
     if (place->height < height_for(count())) // the room comes with the next call
@@ -362,6 +370,20 @@ void tile_view_t::select(uint32_t tile) {
         throw invalid_argument_exception_t("tile");
     is_cursor_wanted_ = true;
     go_to(tile, tile_selection_t::how_t::only);
+}
+
+void tile_view_t::deselect(row_key_t key) {
+    const bool was_selected = marked_.erase(key) != 0;
+    redraw();
+    selection_.tell(was_selected);
+}
+
+void tile_view_t::go_to_start() {
+    shift_ = 0;
+    if (GtkAdjustment* const scroll = page_of(gtk()).scroll)
+        gtk_adjustment_set_value(scroll, gtk_adjustment_get_lower(scroll));
+    if (selection_.cursor_.view == this && marked_.empty() && count())
+        selection_.cursor_ = selection_.anchor_ = {this, tiles_.front(), 0};
 }
 
 void tile_view_t::select_for_menu(uint32_t tile) {
@@ -661,7 +683,7 @@ void tile_view_t::place_entry() {
     if (tile == nowhere)
         return;
     constexpr int32_t line = 30;
-    const extent_t size = cell_painter_t(gtk(), nullptr, tile_size()).size();
+    const extent_t size = shown_size();
     const rect_t room = source_.name_place
                             ? source_.name_place(size)
                             : rect_t(0, std::max(0, size.height - line), size.width, size.height);

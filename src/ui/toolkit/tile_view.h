@@ -93,11 +93,20 @@ public:
     void show(std::vector<row_key_t> tiles, const std::unordered_set<row_key_t>& hidden = {});
     uint32_t count() const override { return static_cast<uint32_t>(tiles_.size()); }
 
+    // With the width that it has, and how large each is, at 96 dpi.
+    uint32_t columns() const;
+    extent_t shown_size() const { return cell_painter_t(gtk(), nullptr, tile_size()).size(); }
+    void on_width(callable_t<void()> changed) { width_changed_ = std::move(changed); }
+
     std::vector<uint32_t> selected() const;                               // in order
     bool is_marked(row_key_t key) const { return marked_.contains(key); } // selected, even if it's hidden
     void select(uint32_t tile);                                           // and no other, and shows it
     void redraw_tile(uint32_t tile);                                      // alone
-    void edit(uint32_t tile);                                             // its name
+    void deselect(row_key_t key);
+    void go_to_start();       // where others have taken the place of all that was there
+    void edit(uint32_t tile); // its name
+    std::optional<row_key_t> edited() const { return entry_ ? std::optional(edited_tile_) : std::nullopt; }
+    std::optional<uint32_t> cursor_tile() const; // which a menu is for, if it's in this view
     void grab_focus() override;
     rect_t place(uint32_t tile) const override; // on the screen
     using widget_t::place;
@@ -143,7 +152,6 @@ private:
 
     // In pixels of the screen, from the corner of the view.
     extent_t tile_size() const;
-    uint32_t columns() const;
     int32_t height_for(uint32_t count) const;
     rect_t area(uint32_t tile) const;
     uint32_t tile_at(point_t at) const;
@@ -211,6 +219,7 @@ private:
     row_key_t edited_tile_ = 0;
     std::unique_ptr<entry_t> entry_;
 
+    callable_t<void()> width_changed_;
     callable_t<void(uint32_t)> opened_;
     callable_t<void()> menu_asked_;
     callable_t<void(uint32_t, point_t)> button_clicked_;

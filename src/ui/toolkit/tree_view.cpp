@@ -124,6 +124,11 @@ void tree_view_t::open_all(bool on) {
     refresh();
 }
 
+std::optional<row_key_t> tree_view_t::at_cursor() const {
+    const std::optional<uint32_t> row = rows_.cursor_tile();
+    return row ? std::optional(shown_[*row].node->key) : std::nullopt;
+}
+
 std::vector<row_key_t> tree_view_t::selected() const {
     std::vector<row_key_t> result;
     const auto add_selected = [&](const auto& self, const std::vector<tree_node_t>& nodes) -> void {

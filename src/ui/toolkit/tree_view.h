@@ -17,7 +17,7 @@ struct tree_node_t {
 //   tags_.show({{.key = key_of_name("work"), .text = "work", .detail = "12", .children = {...}}});
 //
 // After each change the owner shows the tree anew. What is selected and open stays so.
-class tree_view_t : public column_t {
+class tree_view_t : public column_t, public has_cursor_t {
 public:
     explicit tree_view_t(color_t background = white);
 
@@ -29,9 +29,12 @@ public:
 
     std::vector<row_key_t> selected() const; // from top to bottom, also those in a closed node
     void select(row_key_t key);              // and no other, and shows it
+    void deselect(row_key_t key) { rows_.deselect(key); }
     void deselect_all() { selection_.clear(); }
+    std::optional<row_key_t> at_cursor() const; // which a menu is for
     void edit(row_key_t key);
     void grab_focus() override { rows_.grab_focus(); }
+    rect_t cursor_place() const override { return rows_.cursor_place(); }
 
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
     void on_menu(callable_t<void()> asked) { rows_.on_menu(std::move(asked)); }

@@ -1,0 +1,111 @@
+#pragma once
+
+#include <map>
+
+#include "ipc/lasting_sender.h"
+#include "roster/records.h"
+#include "roster/test_books.h"
+
+// For tests only.
+namespace app {
+
+inline vorlix::roster_item_t test_item(const string_t& name, uint32_t id, const string_t& alias = {}) {
+    vorlix::roster_item_t item;
+    item.name = name;
+    item.cid = id;
+    item.alias = alias;
+    return item;
+}
+
+// A service with a relay in memory, for windows. All of it is for their thread.
+class book_service_t final : public packet_sender_t {
+public:
+    vorlix::test_books::account_t account;
+    std::map<uint32_t, uint8_t> states; // of computers; else they are offline
+    result_t refusal = result_success;  // what the relay says to every change, if that is no success
+    bool is_silent = false;
+    uint32_t questions = 0;
+
+    uint64_t add_book(const string_t& name) {
+        vorlix::roster_request_t request(vorlix::roster_request_kind_t::add_roster);
+        request.book.book_name = name;
+        return change(request);
+    }
+    void add(uint64_t book, const std::vector<vorlix::roster_item_t>& items) {
+        vorlix::roster_request_t request(vorlix::roster_request_kind_t::add_multiple_roster_items, book);
+        for (const vorlix::roster_item_t& item : items)
+            request.items.append(item);
+        change(request);
+    }
+    // As another computer would. The windows hear of it.
+    result_t try_change(const vorlix::roster_request_t& request, uint64_t* new_book = nullptr) {
+        vorlix::roster_response_t answer;
+        const result_t result = vorlix::test_books::change_books(account, request, answer);
+        if (new_book && !answer.books.is_empty())
+            *new_book = answer.books.first().book_id;
+        const auto news = make_ref<ipc::books_changed_t>();
+        news->books = request.changed_books();
+        handlers_.deliver(news);
+        return result;
+    }
+    uint64_t change(const vorlix::roster_request_t& request) { // returns a new book
+        uint64_t new_book = 0;
+        const result_t result = try_change(request, &new_book);
+        if (result != vorlix_success)
+            throw std::runtime_error(result.to_string().c_str());
+        return new_book;
+    }
+    void tell_states() {
+        for (const auto& [number, ids] : watches_)
+            tell_states(number, ids);
+    }
+
+private:
+    void send(const packet_t& record) override {
+        if (record.is<ipc::watch_states_t>()) {
+            const auto& wish = static_cast<const ipc::watch_states_t&>(record);
+            if (wish.ids.is_empty()) {
+                watches_.erase(wish.number);
+            } else {
+                watches_[wish.number] = wish.ids;
+                tell_states(wish.number, wish.ids);
+            }
+        }
+        if (!record.is<ipc::book_request_t>() || is_silent)
+            return;
+        const auto& question = static_cast<const ipc::book_request_t&>(record);
+        const auto answer = make_ref<ipc::book_answer_t>();
+        ++questions;
+        answer->number = question.number;
+        answer->response->kind = question.request->kind;
+        const auto state_of = [this](const vorlix::roster_item_t& item) { return uint32_t{state(item.cid)}; };
+        if (!question.request->is_change())
+            answer->result =
+                vorlix::test_books::tell(account, *question.request, state_of, *answer->response);
+        else if (refusal != result_success)
+            answer->result = refusal;
+        else
+            answer->result = vorlix::test_books::change_books(account, *question.request, *answer->response);
+        handlers_.deliver(answer);
+    }
+    uint8_t state(uint32_t id) const {
+        const auto found = states.find(id);
+        return id == 0 ? 0 : found == states.end() ? 1 : found->second;
+    }
+    void tell_states(uint32_t number, const array_t<uint32_t>& ids) {
+        const auto news = make_ref<ipc::online_states_t>();
+        news->number = number;
+        for (const uint32_t id : ids)
+            news->states.push(static_cast<vorlix::online_state_t>(state(id)));
+        handlers_.deliver(news);
+    }
+
+    uint32_t pending_output() const override { return 0; }
+    void add_handler(record_handler_t handler) override { handlers_.add(std::move(handler)); }
+    void remove_handler(uint8_t type) override { handlers_.remove(type); }
+
+    record_handler_table_t handlers_;
+    std::map<uint32_t, array_t<uint32_t>> watches_;
+};
+
+} // namespace app

@@ -1,0 +1,80 @@
+#include "ui/roster/entries_view.h"
+
+#include "ui/roster/test_roster_window.h"
+
+namespace app {
+namespace {
+
+// Two lists of one page, as on the first one.
+class entries_view : public roster_window_test_t {
+protected:
+    entries_view() {
+        for (const auto& [name, alias] : {std::pair("Anna", "anna@kl"),
+                                          {"Berta", "berta@kl"},
+                                          {"Carla", "carla@kl"},
+                                          {"Dora", "dora@kl"}}) {
+            const auto id = static_cast<uint32_t>(100000001 + items.size());
+            items.push_back(test_item(name, id, alias));
+            contacts.note_call(alias, id);
+            contacts.rename(items.back(), name);
+        }
+        content.add(grow(scroll_area(column({.spacing = 20}, favorites, recent))));
+        contacts.set_favorite({items[0]}, true);
+        refresh();
+    }
+    void refresh() {
+        favorites.show(contacts.favorites(), look);
+        recent.show(contacts.recent(), look);
+    }
+    std::string selected() {
+        std::string names;
+        test_windows().thread.send([&] {
+            for (const roster_item_t& item : actions.selected())
+                names += std::string(item.name.c_str()) + " ";
+        });
+        return names;
+    }
+    roster_items_t items;
+    uint32_t look = 1;
+    contacts_t contacts{settings, test_windows().thread, [this] { refresh(); }};
+    entry_actions_t actions{frame(), contacts, dialogs};
+    entries_view_t favorites{entry_place_t::contacts, actions};
+    entries_view_t recent{entry_place_t::contacts, actions};
+};
+
+TEST_F(entries_view, tells_screen_readers_name_address_and_state) {
+    relay.states[100000002] = 2;
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Berta, berta@kl, Online");
+        desktop.wait_for("Carla, carla@kl, Offline");
+        test_windows().thread.send([&] {
+            relay.states[100000003] = 2;
+            relay.tell_states();
+        });
+        desktop.wait_for("Carla, carla@kl, Online");
+    });
+}
+
+TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Berta, berta@kl, Offline");
+        desktop.hold_key("ctrl");
+        desktop.click("Dora, dora@kl, Offline");
+        desktop.release_key("ctrl");
+        EXPECT_EQ(selected(), "Dora Berta ");
+
+        desktop.click("Berta, berta@kl, Offline", 3);
+        desktop.click("Connect");
+        EXPECT_TRUE(eventually([&] { return calls == "+dora@kl berta@kl "; })) << calls;
+
+        // A menu on something else selects that first.
+        desktop.click("Carla, carla@kl, Offline", 3);
+        desktop.click("Add to Favorites");
+        EXPECT_TRUE(eventually([&] { return selected() == "Carla "; }));
+        EXPECT_TRUE(contacts.is_favorite(items[2]));
+        EXPECT_FALSE(contacts.is_favorite(items[1]));
+    });
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,158 @@
+#include <algorithm>
+
+#include "ui/roster/book_form.h"
+#include "ui/roster/typed_entries.h"
+#include "ui/toolkit/menu_field.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+// A book, addresses and names: of computers that come into a book, or move from the current one into another.
+class entry_form_t final : public book_form_t {
+public:
+    struct typed_t {
+        string_t addresses, names;
+        uint64_t book = 0;
+    };
+    entry_form_t(entry_actions_t& of, bool moves, const roster_items_t& items, const typed_t& typed)
+        : book_form_t(of, {.title = moves ? "kl.abook.menu.move" : "kl.abook.menu.add_item"}), moves_(moves),
+          given_(items), watch_(books().watch([this](uint32_t news) {
+              if (news & address_books_t::books_news)
+                  show_book();
+          })) {
+        addresses_.set_text(typed.addresses);
+        names_.set_text(typed.names);
+        set_fields(grid({},
+                        aligned(1, 0.5, label(tr("kl.menu.address_book"))),
+                        grow(book_field_),
+                        aligned(1, 0.5, label(tr("kl.abook.dlg.new_addr"))),
+                        grow(addresses_),
+                        aligned(1, 0.5, label(tr("kl.abook.dlg.new_name"))),
+                        grow(names_)));
+        connect(addresses_);
+        connect(names_);
+        book_ = typed.book != 0 || moves_ ? typed.book : books().current();
+        show_book();
+    }
+    void grab_focus() override {
+        if (moves_ || books().books().empty())
+            book_field_.grab_focus();
+        else
+            addresses_.grab_focus();
+    }
+
+private:
+    std::vector<vorlix::roster_t> choices() const { // a move leads to another one
+        std::vector<vorlix::roster_t> found = books().books();
+        if (moves_)
+            std::erase_if(found, [this](const auto& book) { return book.book_id == books().current(); });
+        return found;
+    }
+    void show_book() {
+        const std::vector<vorlix::roster_t> all = choices();
+        if (std::ranges::count(all, book_, &vorlix::roster_t::book_id) == 0)
+            book_ = all.empty() ? 0 : all.front().book_id;
+        const auto found = std::ranges::find(all, book_, &vorlix::roster_t::book_id);
+        book_field_.show({"phone_book"}, found == all.end() ? tr("kl.abook.none") : found->book_name);
+        check();
+    }
+    std::vector<menu_item_t> menu() {
+        std::vector<menu_item_t> items;
+        for (const vorlix::roster_t& book : choices())
+            items.push_back({.text = book.book_name,
+                             .chosen =
+                                 [this, id = book.book_id] {
+                                     book_ = id;
+                                     show_book();
+                                 },
+                             .is_on = [this, id = book.book_id] { return book_ == id; }});
+        items.push_back({});
+        items.push_back(
+            {.text = tr("kl.abook.menu.add"), .drawing = {"plus"}, .chosen = [this] { create_book(); }});
+        return items;
+    }
+    // And then goes on with what is here.
+    void create_book();
+
+    bool is_complete() const override { return book_ != 0 && !addresses_.text().is_empty(); }
+    void send() override {
+        const typed_entries_t typed(given_, addresses_.text(), names_.text());
+        if (!typed.wrong.is_empty())
+            return answer()(tr("kl.dlg.closed.invalid_addr.message") + "\n" + typed.wrong);
+        const auto done = while_there([this](const string_t& trouble, const roster_items_t& refused) {
+            if (!trouble.is_empty()) { // the others are there
+                given_ = refused;
+                addresses_.set_text(joined_addresses(refused));
+                names_.set_text(joined_names(refused));
+            }
+            answer()(trouble);
+        });
+        if (moves_)
+            update_and_move(typed.items, done);
+        else
+            books().add(book_, typed.items, done);
+    }
+
+    // What he has changed on the way. Those that he has written here as well come into the other book, too.
+    void update_and_move(const roster_items_t& items, const address_books_t::items_done_t& done) {
+        const auto changed = std::ranges::find_if(items, [this](const roster_item_t& item) {
+            return item.item_id != 0 && std::ranges::count(given_, item) == 0;
+        });
+        if (changed != items.end())
+            return books().update(*changed,
+                                  while_there([this, items, done, now = *changed](const string_t& trouble) {
+                                      if (!trouble.is_empty())
+                                          return answer()(trouble);
+                                      *std::ranges::find(given_, now.item_id, &roster_item_t::item_id) = now;
+                                      update_and_move(items, done);
+                                  }));
+        roster_items_t moved, added;
+        for (const roster_item_t& item : items)
+            (item.item_id != 0 ? moved : added).push_back(item);
+        books().move(
+            moved, book_, while_there([this, added, done](const string_t& trouble, const auto& refused) {
+                if (trouble.is_empty() && !added.empty())
+                    books().add(book_, added, done);
+                else
+                    done(trouble, refused);
+            }));
+    }
+
+    const bool moves_;
+    roster_items_t given_;
+    uint64_t book_ = 0;
+    menu_field_t book_field_{{}, {this, &entry_form_t::menu}};
+    entry_t addresses_, names_;
+    std::unique_ptr<address_books_t::watch_t> watch_;
+};
+
+void show_entry_form(entry_actions_t& of, bool moves, const roster_items_t& items,
+                     const entry_form_t::typed_t& typed) {
+    of.dialogs.show_dialog(std::make_unique<entry_form_t>(of, moves, items, typed));
+}
+
+void entry_form_t::create_book() {
+    typed_t typed = {addresses_.text(), names_.text()};
+    show_new_book_form(of_, [&of = of_, moves = moves_, given = given_, typed](uint64_t book) {
+        if (!moves)
+            of.frame.computers().books.select(book);
+        show_entry_form(of, moves, given, {typed.addresses, typed.names, book});
+    });
+}
+
+} // namespace
+
+void show_add_form(entry_actions_t& of, const roster_items_t& items) {
+    roster_items_t fresh = items;
+    for (roster_item_t& item : fresh)
+        item.item_id = 0;
+    show_entry_form(of, false, fresh, {joined_addresses(items), joined_names(items)});
+}
+
+void show_move_form(entry_actions_t& of, const roster_items_t& items) {
+    show_entry_form(of, true, items, {joined_addresses(items), joined_names(items)});
+}
+
+} // namespace app
