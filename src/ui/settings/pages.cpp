@@ -1,6 +1,7 @@
 #include "ui/settings/pages.h"
 
 #include "ui/settings/about_page.h"
+#include "ui/settings/audio_page.h"
 #include "ui/settings/capture_page.h"
 #include "ui/settings/display_page.h"
 #include "ui/settings/file_transfer_page.h"
@@ -8,6 +9,7 @@
 #include "ui/settings/network_page.h"
 #include "ui/settings/privacy_page.h"
 #include "ui/settings/security_page.h"
+#include "ui/settings/vpn_page.h"
 #include "ui/settings/wol_page.h"
 
 namespace app {
@@ -50,6 +52,18 @@ const settings_row_t rows[] = {
      {enabled, "kl.ui.cfg_enable_video"},
      user,
      make<display_page_t>},
+    {audio,
+     "kl.cfg.audio.title",
+     "loudspeaker",
+     {enabled, "kl.ui.cfg_enable_audio"},
+     user,
+     make<audio_page_t>},
+    {vpn,
+     "kl.cfg.vpn.title",
+     "vpn",
+     {enabled, "kl.ui.cfg_enable_vpn", "kl.features.vpn"},
+     user,
+     make<vpn_page_t>},
     {connection,
      "kl.cfg.connection.title",
      "network",

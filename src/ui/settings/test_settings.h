@@ -46,6 +46,7 @@ protected:
     void close() {
         window_.reset();
         panel_.reset();
+        computers_.reset();
     }
     settings_place_t place(dialog_host_t& dialogs) { // for controls without a page
         return {.application = *this,
