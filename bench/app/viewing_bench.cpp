@@ -6,7 +6,8 @@
 // How long it takes from a key to the picture that shows it, in a terminal on another computer: through both
 // services and the other one's backend, X server and terminal. The plain one is a small record that the same
 // backend answers, over the same road. And the whole way, through the viewer's windows: from the key on his
-// keyboard to his screen. They may add a frame, 17 ms. It needs root.
+// keyboard to his screen. They may add a frame, 17 ms. And once more while the host records the session. It
+// needs root.
 namespace app {
 namespace {
 
@@ -106,7 +107,7 @@ private:
     std::string seen_;
 };
 
-enum class way_t { echo, session, windows };
+enum class way_t { echo, session, windows, recorded };
 
 void run(benchmark::State& state, way_t way) {
     const auto delay = static_cast<uint32_t>(state.range(0));
@@ -116,6 +117,10 @@ void run(benchmark::State& state, way_t way) {
         const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = delay / 2});
         pause();
     });
+    if (way == way_t::recorded)
+        host.machine.output(
+            "mkdir -p ~/.kelvane; echo kl.recording.auto_start.incoming=1 >~/.kelvane/user.conf",
+            test_machine_t::anna);
     viewer.open_window();
     host.open_window();
     host.open_paper();
@@ -142,6 +147,8 @@ void run(benchmark::State& state, way_t way) {
         times = read_file(viewer.machine.file("/tmp/times"));
     }
 
+    if (way == way_t::recorded && host.machine.output("find /home/anna -name '*.kelvane'").empty())
+        return state.SkipWithError("no recording");
     std::vector<double> sorted;
     std::istringstream lines(times);
     for (double time = 0; lines >> time;)
@@ -166,6 +173,8 @@ const auto configure = [](benchmark::internal::Benchmark* one) {
 BENCHMARK_CAPTURE(run, picture, way_t::session)->Name("key_to_picture/ours")->Apply(configure);
 BENCHMARK_CAPTURE(run, echo, way_t::echo)->Name("key_to_picture/plain")->Apply(configure);
 BENCHMARK_CAPTURE(run, windows, way_t::windows)->Name("key_to_picture/windows")->Apply(configure);
+BENCHMARK_CAPTURE(run, recorded, way_t::recorded)->Name("key_to_recorded_picture/ours")->Apply(configure);
+BENCHMARK_CAPTURE(run, unrecorded, way_t::session)->Name("key_to_recorded_picture/plain")->Apply(configure);
 
 } // namespace
 } // namespace app

@@ -12,6 +12,8 @@
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
 #include "tunnels/port_forwarding.h"
+#include "tunnels/recorder.h"
+#include "tunnels/recording_control.h"
 #include "tunnels/viewer_tunnels.h"
 #include "tunnels/vpn.h"
 #include "ui/toolkit/desktop_clipboard.h"
@@ -54,6 +56,7 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
                  clipboard(),
                  feature<viewer_tunnels_t>(),
                  feature<viewer_vpn_t>(),
+                 feature<recording_control_t>(),
                  notes,
                  feature<desktop_pictures_t>(),
                  feature<session_number_t>()});
@@ -65,11 +68,12 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
                  sound_for_viewers(process.settings),
                  make_host_files,
                  clipboard(),
+                 feature<recording_control_t>(),
                  feature<desktop_picture_source_t>()});
 }
 
 service_feature_list_t service_features() {
-    return with(basic_service_features(), {port_forwarding, vpn, [](service_line_t& line) {
+    return with(basic_service_features(), {port_forwarding, vpn, recorder, [](service_line_t& line) {
                                                return std::make_unique<session_number_source_t>(line);
                                            }});
 }

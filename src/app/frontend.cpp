@@ -37,7 +37,7 @@ public:
     frontend_t(const frontend_t&) = delete;
     frontend_t& operator=(const frontend_t&) = delete;
 
-    void call(const command_line_args_t& arguments); // whom the command line names, if this program calls
+    void call(const command_line_args_t& arguments); // whom the command line names, or the recording
     void show_settings(uint32_t number) { window_->show_page(main_page_kind_t::settings, number); }
 
 private:
@@ -100,6 +100,12 @@ string_t password_of(const command_line_args_t& arguments) {
 }
 
 void frontend_t::call(const command_line_args_t& arguments) {
+    if (!arguments.play_file.is_empty())
+        return window_->call({.address = {},
+                              .password = {},
+                              .is_full_screen = arguments.fullscreen,
+                              .recording = arguments.play_file},
+                             arguments.auto_close);
     if (arguments.connect_address.is_empty() ||
         !runner_.settings().read_bool("kl.features.connect").value_or(false))
         return;

@@ -22,6 +22,7 @@ private:
     void set_active(bool on) override;
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
+    bool is_for_recordings() const override { return true; }
     bool is_wanted() const;
 
     void on_sound(const ref_ptr<peer::sound_t>& record);

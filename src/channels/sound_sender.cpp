@@ -64,6 +64,7 @@ void sound_sender_t::set_active(bool on) {
     });
 }
 
+// The screen takes both commands, too: it answers.
 std::optional<session_feature_t::answer_t> sound_sender_t::on_command(session_command_t command,
                                                                       int32_t argument) {
     if (command == session_command_t::adaptive_quality && is_adaptive_)
@@ -80,7 +81,7 @@ std::optional<session_feature_t::answer_t> sound_sender_t::on_command(session_co
         record.flags = peer::stream_control_t::reset;
         session_.send(record);
     });
-    return answer_t::done;
+    return {};
 }
 
 void sound_sender_t::on_devices() {

@@ -235,6 +235,7 @@ void screen_receiver_t::state_t::show_frame() {
     picture.show(drawn);
     is_tried = false;
     listener.on_picture(*monitor);
+    listener.on_frame(picture.size(), batches);
     if (tells_shown)
         listener.on_shown(batches.front()->number);
 }

@@ -21,6 +21,8 @@ public:
     // when it is gone.
     virtual void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) = 0;
     virtual void on_picture(uint8_t monitor) = 0; // a new one is whole
+    virtual void on_frame(extent_t /*picture*/, std::span<const ref_ptr<peer::batch_t>> /*frame*/) {
+    } // what it was made of
     // The other computer wants to hear of this picture: peer::stream_control_t::shown.
     virtual void on_shown(uint8_t /*number*/) {}
     virtual void on_paused(bool is_paused) = 0; // whether the other computer sends pictures

@@ -70,6 +70,7 @@ public:
     // The viewer's: the address that he has typed, "" where the other side has called; and a monitor that he
     // sees, null before the first picture.
     virtual string_t called() const { return {}; }
+    virtual bool is_recording() const { return false; } // he sees one: nobody is at the other end
     virtual ref_ptr<remote_picture_t> seen_picture() const { return {}; }
 
     virtual void
@@ -140,6 +141,8 @@ public:
     // The viewer's: whether he wants to have a right, where he has chosen that before. On any thread.
     virtual std::optional<bool> choice(permission_id_t /*permission*/) const { return {}; }
     virtual void choose(permission_id_t /*permission*/, bool /*on*/) {} // he has just switched it
+    // Whether it has anything to do where he sees a recording, and nobody is at the other end.
+    virtual bool is_for_recordings() const { return false; }
 
 private:
     const std::vector<permission_id_t> rights_;

@@ -8,7 +8,8 @@ namespace app {
 
 feature_set_t::feature_set_t(feature_session_t& session, const feature_list_t& makers) {
     for (const feature_maker_t& make : makers) {
-        if (auto made = make(session))
+        auto made = make(session);
+        if (made && (!session.is_recording() || made->is_for_recordings()))
             entries_.push_back(std::make_unique<entry_t>(entry_t{std::move(made)}));
     }
 }

@@ -60,11 +60,13 @@ typed_address_t::typed_address_t(char_view_t typed) {
         endpoint.add_port(usual_port);
 }
 
-// One for each attempt to reach the other computer.
+// One for each attempt to reach the other computer, or a recording.
 struct session_t::link_t {
-    link_t(worker_pool_t& pool, strand_t& strand, link_end_t end) : service(pool, std::move(end), strand) {}
+    explicit link_t(std::unique_ptr<ipc_channel_t> its_line) : line(std::move(its_line)), service(*line) {}
+    explicit link_t(recording_player_t& player) : service(player) {}
 
-    ipc_channel_t service;
+    const std::unique_ptr<ipc_channel_t> line;
+    packet_sender_t& service;
     session_channel_t peer{service};
 };
 
@@ -90,10 +92,21 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
       choices_(surroundings.settings, [this] { check_settings(); }) {
     if (call_.view_mode)
         settings_.view_mode.set_for_now(*call_.view_mode);
+    if (!call_.recording.is_empty())
+        settings_.show_remote_cursor.set_for_now(1); // always: one wants to see what was done
     ui_.open();
     control_.open();
     port_.open();
     opening_->open();
+    if (!call_.recording.is_empty())
+        player_ = std::make_unique<recording_player_t>(
+            call_.recording,
+            strand_,
+            recording_player_t::screen_t{
+                .on_open = {this, &session_t::on_recording},
+                .on_end = [this](result_t why) { end_with(current_link().get(), why); },
+                .on_rewind = [this] { screen_->renew(); },
+                .hold = [this](bool on) { screen_->hold(on); }});
     feature_session_t& self = *this;
     screen_ = std::make_unique<viewed_screen_t>(
         viewed_screen_t::owner_t{.session = self,
@@ -110,7 +123,9 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
     tell_window([](session_window_t& shown) {
         shown.show_connection_state(connection_state_t::connecting, result_success);
     });
-    if (link.is_valid()) {
+    if (player_) {
+        control_.post([this] { play(); });
+    } else if (link.is_valid()) {
         const auto end = std::make_shared<link_end_t>(std::move(link));
         control_.post([this, end] { use_link(std::move(*end)); });
     } else {
@@ -155,6 +170,16 @@ void session_t::retry() {
     control_.post([this] { connect(); });
 }
 
+void session_t::play() {
+    const auto opened = std::make_shared<link_t>(*player_);
+    {
+        const std::lock_guard guard(mutex_);
+        link_ = opened;
+    }
+    add_handlers(*opened);
+    player_->start();
+}
+
 void session_t::connect() {
     close_link();
     login_.begin();
@@ -188,13 +213,15 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
         finish(nullptr, tramix_ipc_error);
         return nullptr;
     }
-    const auto opened = std::make_shared<link_t>(surroundings_.pool, strand_, std::move(end));
+    const auto opened = std::make_shared<link_t>(
+        std::make_unique<ipc_channel_t>(surroundings_.pool, std::move(end), strand_));
+    opened->line->set_handler([this, id = opened.get()] { end_with(id, tramix_ipc_error); });
     {
         const std::lock_guard guard(mutex_);
         link_ = opened;
     }
     add_handlers(*opened);
-    opened->service.start();
+    opened->line->start();
     return opened;
 }
 
@@ -208,7 +235,7 @@ void session_t::close_link(result_t reason) {
     }
     if (!old)
         return;
-    old->service.stop(); // when that returns, no handler runs
+    old->line ? old->line->stop() : player_->stop(); // when that returns, no handler runs
     port_.post([this, reason] {
         features_->set_stage(session_feature_t::stage_t::ended, reason);
         features_->stop();
@@ -271,9 +298,8 @@ void session_t::tell_window(callable_t<void(session_window_t&)> call) {
 // --- What the service says
 
 void session_t::add_handlers(link_t& link) {
-    ipc_channel_t& service = link.service;
+    packet_sender_t& service = link.service;
     const link_t* const id = &link;
-    service.set_handler([this, id] { end_with(id, tramix_ipc_error); });
     service.add_handler(
         record_handler<local::end_t>([this, id](const auto& end) { end_with(id, end->result); }));
     service.add_handler(record_handler<local::host_t>([this](const auto& known) {
@@ -392,6 +418,17 @@ void session_t::on_start(const local::session_start_t& start) {
     renew_features();
     set_state(connection_state_t::waiting_for_image);
     ui_.post([this] { begin(true); });
+}
+
+void session_t::on_recording(const recording_header_t& film) {
+    local::session_start_t start; // of a host that can't begin its stream anew when a part is damaged
+    start.channel_mask = channel_mask_;
+    on_start(start);
+    change_permission(permission_id_t::audio, [](peer::feature_state_t& state) {
+        state.set_allowed(true);
+        state.set_enabled(true);
+    });
+    log_write_l6(log_, "shows a recording of %S (%u)", film.remote_name, film.remote_id);
 }
 
 void session_t::show_notice(const session_notice_t& notice) {
@@ -531,6 +568,10 @@ void session_t::request_permission(permission_id_t permission, bool on) {
     const right_t& right = right_of(permission);
     if (right.command == session_command_t::none)
         return;
+    if (player_) // it has no host to agree
+        return port_.post([this, permission, on] {
+            change_permission(permission, [on](peer::feature_state_t& state) { state.set_enabled(on); });
+        });
     log_write_l6(log_, "asks for %S: %s", right.trace, on ? "on" : "off");
     there_[right.command] = on;
     features_->choose(permission, on); // before the host can answer

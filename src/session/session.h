@@ -14,6 +14,7 @@
 #include "session/viewed_screen.h"
 #include "session/viewer_input.h"
 #include "session/viewer_login.h"
+#include "tunnels/recording_player.h"
 
 namespace app {
 
@@ -59,6 +60,7 @@ public:
         uint32_t channel_mask = 125;            // all but files and VPN
         bool is_full_screen = false;            // at first
         std::optional<uint32_t> view_mode = {}; // until the user chooses another: see peer_settings_t
+        string_t recording = {};                // a file, which is seen in place of a computer
     };
 
     session_t(const surroundings_t& surroundings, session_window_t& window, call_t call);
@@ -90,6 +92,9 @@ public:
     void request_permission(permission_id_t permission, bool on); // which that shows when it is so
     bool can_switch_sides() const;
     void switch_sides(); // then this computer is seen
+
+    recording_player_t* player() const { return player_.get(); } // null where it isn't a recording
+    bool is_recording() const override { return player_ != nullptr; }
 
     viewed_screen_t& screen() { return *screen_; }
     viewer_input_t& input() { return *input_; }
@@ -126,6 +131,7 @@ private:
     strand_t& strand() override { return strand_; }
 
     // On the control thread
+    void play();
     void connect();
     void call(link_end_t end);
     std::shared_ptr<link_t> use_link(link_end_t end);
@@ -135,6 +141,7 @@ private:
 
     // On the strand
     void add_handlers(link_t& link);
+    void on_recording(const recording_header_t& film);
     void on_start(const local::session_start_t& start);
     void on_notice(const local::notice_t& notice);
     void on_line(const local::line_t& line);
@@ -196,6 +203,7 @@ private:
     peer_settings_t settings_{choices_};
     std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
 
+    std::unique_ptr<recording_player_t> player_;
     std::unique_ptr<viewed_screen_t> screen_;
     std::unique_ptr<feature_set_t> features_;
     viewer_input_t* input_ = nullptr; // one of them

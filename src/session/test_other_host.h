@@ -14,6 +14,7 @@
 #include "input/key_codes.h"
 #include "ipc/test_client.h"
 #include "session/session.h"
+#include "tunnels/recording_records.h"
 
 // For tests only.
 namespace app {
@@ -50,6 +51,9 @@ public:
                    std::string(record.user.view()) + "/" + std::string(record.password_or_domain.view());
         });
         note<local::end_t>(line_->service, [](const local::end_t&) { return std::string("end"); });
+        note<local::recording_order_t>(line_->service, [](const local::recording_order_t& record) {
+            return "record " + std::to_string(record.is_on);
+        });
         note<peer::key_t>(line_->peer, [](const peer::key_t& record) {
             return (record.flags & peer::key_t::release ? "-key " : "key ") + std::to_string(record.key);
         });

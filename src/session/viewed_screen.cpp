@@ -27,8 +27,24 @@ viewed_screen_t::~viewed_screen_t() {
     ui_.close();
 }
 
-void viewed_screen_t::tell_window(callable_t<void(session_window_t&)> call) {
-    ui_.post([this, call = std::move(call)] { call(owner_.window); });
+void viewed_screen_t::tell_window(news_t news, callable_t<void(session_window_t&)> call) {
+    if (is_held_)
+        held_news_[news] = std::move(call);
+    else
+        ui_.post([this, call = std::move(call)] { call(owner_.window); });
+}
+
+void viewed_screen_t::hold(bool on) {
+    {
+        const std::lock_guard guard(mutex_);
+        is_held_ = on;
+        if (!on && !new_pictures_.empty())
+            ui_.post([this] { show_new_pictures(); });
+    }
+    if (!on) {
+        for (auto& [news, call] : std::exchange(held_news_, {}))
+            tell_window(news, std::move(call));
+    }
 }
 
 void viewed_screen_t::add_handlers(session_channel_t& peer) {
@@ -55,7 +71,8 @@ void viewed_screen_t::add_handlers(session_channel_t& peer) {
         session_.update_windows();
     }));
     peer.add_handler(record_handler<peer::pointer_place_t>([this](const auto& record) {
-        tell_window([place = point_t{record->x, record->y}, is_idle = record->is_idle](
+        tell_window(news_t::pointer_place,
+                    [place = point_t{record->x, record->y}, is_idle = record->is_idle](
                         session_window_t& window) { window.set_pointer_place(place, is_idle); });
     }));
 }
@@ -68,6 +85,7 @@ void viewed_screen_t::renew() {
         session_.peer_program().capabilities.has(capability_t::encoder_reset));
     const std::lock_guard guard(mutex_);
     waits_for_picture_ = true;
+    coming_.clear();
     pictures_.clear();
     new_pictures_.clear();
 }
@@ -80,14 +98,17 @@ ref_ptr<remote_picture_t> viewed_screen_t::picture() const {
 // --- What the host shows
 
 void viewed_screen_t::on_monitors(const peer::monitors_t& monitors) {
-    tell_window([list = monitors.monitors](session_window_t& window) { window.show_monitors(list); });
+    tell_window(news_t::monitors,
+                [list = monitors.monitors](session_window_t& window) { window.show_monitors(list); });
 }
 
 void viewed_screen_t::on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) {
     const std::lock_guard guard(mutex_);
-    pictures_[monitor] = picture;
-    if (!picture)
+    coming_[monitor] = picture;
+    if (!picture) {
+        pictures_[monitor] = nullptr;
         note_new_picture(monitor);
+    }
 }
 
 void viewed_screen_t::on_picture(uint8_t monitor) {
@@ -95,15 +116,29 @@ void viewed_screen_t::on_picture(uint8_t monitor) {
     {
         const std::lock_guard guard(mutex_);
         is_first = std::exchange(waits_for_picture_, false);
+        pictures_[monitor] = coming_[monitor];
         note_new_picture(monitor);
     }
     if (is_first)
         owner_.on_picture();
 }
 
+void viewed_screen_t::on_fragments(callable_t<void(const fragment_map_t&)> look) {
+    shows_fragments_ = static_cast<bool>(look);
+    look_at_fragments_ = std::move(look);
+}
+
+void viewed_screen_t::on_frame(extent_t picture, std::span<const ref_ptr<peer::batch_t>> frame) {
+    if (shows_fragments_ && !is_held_)
+        ui_.post([this, map = fragment_map_t(picture, frame)] {
+            if (look_at_fragments_)
+                look_at_fragments_(map);
+        });
+}
+
 // With the lock. A window that is slow is told once of what has changed meanwhile.
 void viewed_screen_t::note_new_picture(uint8_t monitor) {
-    if (new_pictures_.empty())
+    if (new_pictures_.empty() && !is_held_)
         ui_.post([this] { show_new_pictures(); });
     std::erase(new_pictures_, monitor);
     new_pictures_.push_back(monitor);
@@ -113,6 +148,8 @@ void viewed_screen_t::show_new_pictures() {
     std::vector<std::pair<uint8_t, ref_ptr<remote_picture_t>>> shown;
     {
         const std::lock_guard guard(mutex_);
+        if (is_held_)
+            return;
         for (const uint8_t monitor : std::exchange(new_pictures_, {}))
             shown.emplace_back(monitor, pictures_[monitor]);
     }
@@ -136,7 +173,8 @@ void viewed_screen_t::on_paused(bool is_paused) {
 }
 
 void viewed_screen_t::on_pointer(const ref_ptr<cursor_shape_t>& shape) {
-    tell_window([shape](session_window_t& window) { window.set_pointer_shape(shape); });
+    tell_window(news_t::pointer_shape,
+                [shape](session_window_t& window) { window.set_pointer_shape(shape); });
 }
 
 void viewed_screen_t::request_reset() {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "display/fragment_map.h"
 #include "display/screen_receiver.h"
 #include "feature/session_feature.h"
 #include "ipc/session_channel.h"
@@ -39,6 +40,9 @@ public:
     bool is_adapted() const { return is_adapted_; }
     void request_refresh(); // of all that isn't a picture
 
+    // After each frame that is shown, until null takes its place.
+    void on_fragments(callable_t<void(const fragment_map_t&)> look);
+
     bool can_request_dimensions() const;
     bool can_reset_resolution() const;
     bool can_lossless() const;
@@ -51,18 +55,21 @@ public:
     void add_handlers(session_channel_t& peer);
     ref_ptr<remote_picture_t> picture() const; // of some monitor, once it shows something
     void renew();                              // on the strand: a new host process begins its stream
+    void hold(bool on);                        // also there: the window isn't told of what comes meanwhile
     void request_reset() override;             // of the stream
 
 private:
     void on_monitors(const peer::monitors_t& monitors) override;
     void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
     void on_picture(uint8_t monitor) override;
+    void on_frame(extent_t picture, std::span<const ref_ptr<peer::batch_t>> frame) override;
     void on_shown(uint8_t number) override;
     void on_paused(bool is_paused) override;
     void on_pointer(const ref_ptr<cursor_shape_t>& shape) override;
     void on_broken() override { owner_.on_broken(); }
 
-    void tell_window(callable_t<void(session_window_t&)> call);
+    enum class news_t : uint8_t { monitors, pointer_shape, pointer_place };
+    void tell_window(news_t news, callable_t<void(session_window_t&)> call);
     void apply_quality();
     void set_there(session_command_t command, int32_t argument); // unless it is so already
     void follow_monitor();
@@ -77,10 +84,14 @@ private:
     mutable std::mutex mutex_; // guards what follows
     int32_t active_monitor_ = -1;
     bool waits_for_picture_ = false;
-    std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
+    bool is_held_ = false;
+    std::map<uint8_t, ref_ptr<remote_picture_t>> coming_;   // that aren't whole yet, or are shown
+    std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_; // that can be shown
     std::vector<uint8_t> new_pictures_; // that the window will be told of, the newest last
 
-    std::unique_ptr<screen_receiver_t> receiver_; // only for the strand
+    // Only for the strand
+    std::unique_ptr<screen_receiver_t> receiver_;
+    std::map<news_t, callable_t<void(session_window_t&)>> held_news_; // the last of each kind
 
     // Only for the windows' thread
     monitor_follower_t follower_;
@@ -88,6 +99,8 @@ private:
     std::map<session_command_t, int32_t> there_; // what has been asked of the host
     std::optional<std::array<uint32_t, 4>> quality_;
     bool is_adapted_ = false;
+    callable_t<void(const fragment_map_t&)> look_at_fragments_;
+    std::atomic<bool> shows_fragments_ = false; // for all threads
 };
 
 } // namespace app

@@ -42,6 +42,7 @@ public:
 private:
     std::vector<record_handler_t> peer_handlers() override;
     void set_active(bool on) override;
+    bool is_for_recordings() const override { return true; } // the session always has one
     void on_rights_changed() override;
     void apply_soon();
 

@@ -40,6 +40,9 @@ constexpr end_reason_t reasons[] = {
     {tramix_two_factor_auth_failed, "two_factor_auth_failed", "warning", true},
     {tramix_incoming_limit_reached, "incoming_limit_reached", "warning"},
     {tramix_user_busy, "user_busy", "hourglass", true},
+    {playback_file_not_found, "recording_not_found", "warning"},
+    {playback_file_damaged, "recording_damaged", "warning"},
+    {playback_file_invalid, "recording_invalid", "warning"},
 };
 constexpr end_reason_t any_other{{}, nullptr, "monitor_unplugged"};
 constexpr end_reason_t no_service{tramix_ipc_error, "no_service", "monitor_unplugged", true};

@@ -252,6 +252,11 @@ void main_window_t::call(const string_t& address) {
     call_typed();
 }
 
+void main_window_t::play(const string_t& recording) {
+    if (!session_)
+        call(session_t::call_t{.address = {}, .password = {}, .recording = recording});
+}
+
 void main_window_t::when_free(callable_t<void()> call) {
     if (session_)
         when_free_ = std::move(call);

@@ -28,6 +28,7 @@ public:
     void refresh();                     // what application_t::network() says has changed
     // Once there is no session, and its user has read why: now, or after the last one.
     void when_free(callable_t<void()> call) override;
+    void play(const string_t& recording) override;
     void show_page(main_page_kind_t kind, uint32_t section = 0) override;
     void close_page(main_page_kind_t kind) override;
     const string_t& called() const { return called_; } // the address of the last call

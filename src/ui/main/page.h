@@ -32,6 +32,7 @@ public:
     virtual void
     close_page(main_page_kind_t kind) = 0;          // deletes it, so it is the last thing that a handler does
     virtual void call(const string_t& address) = 0; // in this window if it is free, else in a new one
+    virtual void play(const string_t& recording) = 0;    // a file, unless there is a session
     virtual void when_free(callable_t<void()> call) = 0; // once there is no session: now, or after the last
 
 protected:

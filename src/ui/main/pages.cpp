@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "ui/main/page.h"
+#include "ui/recordings/recordings_page.h"
 #include "ui/roster/address_book_page.h"
 #include "ui/settings/licences_tab.h"
 #include "ui/settings/tab.h"
@@ -25,6 +26,7 @@ const std::vector<page_row_t> rows = {
     {main_page_kind_t::settings, make<settings_tab_t>},
     {main_page_kind_t::licences, make<licences_tab_t>},
     {main_page_kind_t::address_book, make<address_book_page_t>},
+    {main_page_kind_t::recordings, make<recordings_page_t>},
 };
 
 } // namespace

@@ -45,6 +45,9 @@ protected:
         return *host_;
     }
     void close_window() { window_.reset(); } // before what it uses of the test's own
+    void play(const string_t& recording) {
+        test_windows().thread.send([&] { window_->play(recording); });
+    }
     // After host.let_in(). A dialog that has just come shows no text for half a second.
     static void wait_for_picture() {
         const test_desktop_t& desktop = test_windows().desktop;

@@ -58,6 +58,7 @@ private:
     void show_page(main_page_kind_t /*kind*/, uint32_t /*section*/) override {}
     void close_page(main_page_kind_t /*kind*/) override {}
     void call(const string_t& address) override { calls += std::string(address.c_str()) + " "; }
+    void play(const string_t& /*recording*/) override {}
     void when_free(callable_t<void()> call) override { call(); }
 
     const feature_list_t features_ = basic_viewer_features();

@@ -15,14 +15,15 @@ struct session_parts_t {
     using items_t = std::vector<menu_item_t> (*)(session_view_t&);
     using farewell_t = std::unique_ptr<widget_t> (*)(session_view_t&);
 
-    std::span<const piece_t> status;      // pictures in the address field
-    std::span<const piece_t> tools;       // buttons beside it
-    std::span<const panel_t> panels;      // beside the screen
-    std::span<const farewell_t> farewell; // in the dialog that tells how the session has ended
+    std::span<const piece_t> status = {};      // pictures in the address field
+    std::span<const piece_t> tools = {};       // buttons beside it
+    std::span<const panel_t> panels = {};      // beside the screen
+    std::span<const piece_t> below = {};       // it
+    std::span<const farewell_t> farewell = {}; // in the dialog that tells how the session has ended
 
     // The menus of four of the buttons
-    std::span<const items_t> actions, keyboard, display, permissions;
+    std::span<const items_t> actions = {}, keyboard = {}, display = {}, permissions = {};
 };
-extern const session_parts_t session_parts;
+const session_parts_t& parts_of(session_view_t& view); // a recording has its own
 
 } // namespace app

@@ -49,16 +49,16 @@ menu_item_t view_mode(const char* text, peer_setting_t<uint32_t>& setting, view_
 } // namespace
 
 std::unique_ptr<session_piece_t> actions_button(session_view_t& view) {
-    return menu(view, "list", "kl.menu.action.tooltip", session_parts.actions);
+    return menu(view, "list", "kl.menu.action.tooltip", parts_of(view).actions);
 }
 std::unique_ptr<session_piece_t> keyboard_button(session_view_t& view) {
-    return menu(view, "keyboard", "kl.menu.keyboard.tooltip", session_parts.keyboard);
+    return menu(view, "keyboard", "kl.menu.keyboard.tooltip", parts_of(view).keyboard);
 }
 std::unique_ptr<session_piece_t> display_button(session_view_t& view) {
-    return menu(view, "monitor", "kl.menu.display.tooltip", session_parts.display);
+    return menu(view, "monitor", "kl.menu.display.tooltip", parts_of(view).display);
 }
 std::unique_ptr<session_piece_t> permissions_button(session_view_t& view) {
-    return menu(view, "padlock_open", "kl.menu.permission.tooltip", session_parts.permissions);
+    return menu(view, "padlock_open", "kl.menu.permission.tooltip", parts_of(view).permissions);
 }
 
 menu_item_t question_item(session_view_t& view, const char* text, const char* drawing,
@@ -189,8 +189,11 @@ items_t view_modes(session_view_t& view) {
              .chosen = {&view, &session_view_t::toggle_full_screen}},
             view_mode("kl.menu.display.view.original", mode, view_mode_t::original),
             view_mode("kl.menu.display.view.stretch", mode, view_mode_t::stretch),
-            view_mode("kl.menu.display.view.shrink", mode, view_mode_t::shrink),
-            {.text = tr("kl.menu.display.view.adapt"),
+            view_mode("kl.menu.display.view.shrink", mode, view_mode_t::shrink)};
+}
+
+items_t resolution_item(session_view_t& view) {
+    return {{.text = tr("kl.menu.display.view.adapt"),
              .is_on = {&view.session().screen(), &viewed_screen_t::is_adapted},
              .turn = {&view, &session_view_t::adapt_resolution},
              .is_enabled = {&view.session().screen(), &viewed_screen_t::can_request_dimensions}}};
@@ -211,6 +214,14 @@ items_t picture_qualities(session_view_t& view) {
             lossless};
 }
 
+items_t pointer_modes(session_view_t& view) {
+    auto& mode = view.session().settings().show_remote_cursor;
+    return {{},
+            option("kl.menu.display.show_mouse_cursor.disabled", mode, 0u),
+            option("kl.menu.display.show_mouse_cursor.enabled", mode, 1u),
+            option("kl.menu.display.show_mouse_cursor.auto", mode, 2u)};
+}
+
 items_t pointer_choices(session_view_t& view) {
     session_t& session = view.session();
     peer_settings_t& settings = session.settings();
@@ -218,12 +229,7 @@ items_t pointer_choices(session_view_t& view) {
     follow_focus.is_enabled = [&session] {
         return session.peer_program().capabilities.has(peer::capability_t::report_kbd_focus);
     };
-    return {{},
-            option("kl.menu.display.show_mouse_cursor.disabled", settings.show_remote_cursor, 0u),
-            option("kl.menu.display.show_mouse_cursor.enabled", settings.show_remote_cursor, 1u),
-            option("kl.menu.display.show_mouse_cursor.auto", settings.show_remote_cursor, 2u),
-            check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor),
-            follow_focus};
+    return {check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor), follow_focus};
 }
 
 // --- Permissions

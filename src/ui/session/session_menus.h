@@ -26,8 +26,11 @@ std::vector<menu_item_t> restart_item(session_view_t& view);
 std::vector<menu_item_t> keyboard_modes(session_view_t& view);
 std::vector<menu_item_t> android_keys(session_view_t& view);
 std::vector<menu_item_t> view_modes(session_view_t& view);
+std::vector<menu_item_t> resolution_item(session_view_t& view);
 std::vector<menu_item_t> picture_qualities(session_view_t& view);
+std::vector<menu_item_t> pointer_modes(session_view_t& view);
 std::vector<menu_item_t> pointer_choices(session_view_t& view);
+std::vector<menu_item_t> fragment_item(session_view_t& view); // a window for who works on the coding
 std::vector<menu_item_t> sound_permission(session_view_t& view);
 std::vector<menu_item_t> input_permissions(session_view_t& view);
 std::vector<menu_item_t> key_choice(session_view_t& view);

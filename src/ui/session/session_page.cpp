@@ -55,7 +55,7 @@ void session_page_t::build() {
     area_.on_focus({this, &session_page_t::on_focus});
     content().add(grow(area_));
 
-    const auto add_pieces = [this](row_t& to, std::span<const session_parts_t::piece_t> parts) {
+    const auto add_pieces = [this](box_t& to, std::span<const session_parts_t::piece_t> parts) {
         pieces_t pieces;
         for (const session_parts_t::piece_t part : parts) {
             if (auto made = part(*this)) {
@@ -65,18 +65,20 @@ void session_page_t::build() {
         }
         return pieces;
     };
-    status_pieces_ = add_pieces(status_, session_parts.status);
+    status_pieces_ = add_pieces(status_, parts_of(*this).status);
     frame().status().add(status_);
 
-    for (const session_parts_t::panel_t part : session_parts.panels) {
+    for (const session_parts_t::panel_t part : parts_of(*this).panels) {
         if (auto made = part(*this))
             add_panel(std::move(made));
     }
+    below_pieces_ = add_pieces(below_, parts_of(*this).below);
+    content().add(below_);
     monitors_.set_visible(false); // until there are several
     panel_tabs_.set_visible(!panels_.empty());
     views_.add(monitors_, panel_tabs_);
     tools_.add(views_);
-    tool_pieces_ = add_pieces(tools_, session_parts.tools);
+    tool_pieces_ = add_pieces(tools_, parts_of(*this).tools);
     frame().tools().add(tools_);
     port_.open();
     update_status();
@@ -124,7 +126,7 @@ void session_page_t::on_dialog_closed() {
 }
 
 void session_page_t::add_farewell(column_t& dialog) {
-    for (const session_parts_t::farewell_t part : session_parts.farewell) {
+    for (const session_parts_t::farewell_t part : parts_of(*this).farewell) {
         if (auto made = part(*this))
             dialog.add(std::move(made));
     }
@@ -140,7 +142,8 @@ void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors
         tabs_.push_back(std::make_unique<monitor_tab_t>(index, [this, index] { select_monitor(index); }));
         monitors_.add(*tabs_.back());
     }
-    monitors_.set_visible(tabs_.size() > 1 || !panels_.empty()); // else there is nothing to choose
+    monitors_.set_visible(!session().is_recording() &&
+                          (tabs_.size() > 1 || !panels_.empty())); // else there is nothing to choose
     if (wanted_ >= tabs_.size())
         wanted_ = primary;
     is_choice_open_ = false; // each may have another number now: the next picture tells that of the one seen
@@ -169,6 +172,12 @@ void session_page_t::clear_pictures() {
     view_.clear();
 }
 
+void session_page_t::set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) {
+    view_.set_pointer_shape(shape);
+    if (session().is_recording()) // his own is another one
+        area_.set_pointer(nullptr);
+}
+
 void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool is_idle) {
     view_.set_pointer_place(in_picture, is_idle);
     const auto picture = pictures_.find(seen_);
@@ -184,7 +193,9 @@ void session_page_t::update_status() {
     session_t& shown = session();
     const auto* const notes = shown.find<call_notes_t>();
     const string_t name = notes ? notes->name() : string_t();
-    frame().set_title(name.is_empty() ? shown.display_name() : name);
+    frame().set_title(shown.is_recording() ? tr("kl.main_bar.session_playback_tab")
+                      : name.is_empty()    ? shown.display_name()
+                                           : name);
 
     const bool is_live = shown.is_live(); // before and after, most tools could do nothing
     views_.set_visible(is_live);
@@ -305,7 +316,7 @@ void session_page_t::on_window_focus(bool has_it) {
 }
 
 void session_page_t::show_pointer() {
-    view_.set_active(has_window_focus_ && !is_menu_open_);
+    view_.set_active(session().is_recording() || (has_window_focus_ && !is_menu_open_));
 }
 
 void session_page_t::on_focus(bool has_it) {

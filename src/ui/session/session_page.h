@@ -39,7 +39,7 @@ private:
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override;
     void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
     void clear_pictures() override;
-    void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) override { view_.set_pointer_shape(shape); }
+    void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) override;
     void set_pointer_place(std::optional<point_t> in_picture, bool is_idle) override;
     void update_status() override;
     void follow_monitor(uint8_t monitor) override { select_monitor(monitor); }
@@ -108,6 +108,7 @@ private:
     using pieces_t = std::vector<std::unique_ptr<session_piece_t>>;
     pieces_t status_pieces_;
     pieces_t tool_pieces_;
+    pieces_t below_pieces_;
     std::vector<std::unique_ptr<session_panel_t>> panels_;
     const session_panel_t* shown_panel_ = nullptr; // in place of the screen
 
@@ -118,6 +119,7 @@ private:
     row_t panel_tabs_{{.spacing = 2}};
     std::vector<std::unique_ptr<icon_button_t>> panel_buttons_;
     row_t tools_{{.spacing = 10}};
+    column_t below_;
     msg_port_t port_;
 };
 

@@ -8,6 +8,7 @@
 #include "ui/settings/interface_page.h"
 #include "ui/settings/network_page.h"
 #include "ui/settings/privacy_page.h"
+#include "ui/settings/recording_page.h"
 #include "ui/settings/security_page.h"
 #include "ui/settings/vpn_page.h"
 #include "ui/settings/wol_page.h"
@@ -85,6 +86,13 @@ const settings_row_t rows[] = {
      both,
      make<wol_page_t>,
      "kl.cfg.wol.unlock"},
+    {recording,
+     "kl.cfg.recording.title",
+     "recordings",
+     {enabled, "kl.ui.cfg_enable_recording"},
+     each,
+     make<recording_page_t>,
+     "kl.cfg.recording.unlock"},
     {about, "kl.about.title", "information", {}, user, make<about_page_t>, nullptr, true},
 };
 

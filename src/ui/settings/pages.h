@@ -9,8 +9,8 @@ namespace app {
 // One page of the settings: a row of the table in pages.cpp.
 struct settings_row_t {
     // Which windows have it. The pages of both are those of the whole computer: their settings go to
-    // system.conf, all others to the user's own file.
-    enum class windows_t { user, both };
+    // system.conf, all others to the user's own file. Where each has its own settings, so they do, too.
+    enum class windows_t { user, both, each };
 
     uint32_t number; // see names.h
     const char* title;

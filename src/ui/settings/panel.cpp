@@ -61,7 +61,7 @@ settings_panel_t::~settings_panel_t() {
 }
 
 settings_place_t settings_panel_t::place_for(const settings_row_t& row) {
-    const bool is_computers = row.windows == settings_row_t::windows_t::both;
+    const bool is_computers = row.windows == settings_row_t::windows_t::both || !main_window_;
     return {.application = application_,
             .settings = application_.surroundings().settings,
             .dialogs = area_,
@@ -76,7 +76,7 @@ std::unique_ptr<widget_t> settings_panel_t::make(const settings_row_t& wanted) {
     std::unique_ptr<settings_page_t> page = wanted.make(place);
     pages_[wanted.number] = page.get();
     auto whole = column({});
-    if (place.is_locked && wanted.unlock) {
+    if (is_locked_ && wanted.unlock) {
         button_style_t style = filled(unlock_red);
         style.drawing = {"elevation", 20, white};
         style.is_bold = true;

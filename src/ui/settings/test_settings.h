@@ -94,6 +94,7 @@ private:
     }
     void close_page(main_page_kind_t /*kind*/) override {}
     void call(const string_t& /*address*/) override {}
+    void play(const string_t& /*recording*/) override {}
     void when_free(callable_t<void()> call) override { call(); }
 
     const feature_list_t features_ = basic_viewer_features();

@@ -1,0 +1,78 @@
+#include "tunnels/recording_control.h"
+
+#include "base/files/directories.h"
+#include "base/system/user.h"
+
+namespace app {
+
+using peer::capability_t;
+
+namespace {
+
+const char* key_of_beginning(session_side_t side) {
+    return side == session_side_t::viewer ? "kl.recording.auto_start.outgoing"
+           : is_system_user()             ? "kl.recording.auto_start.incoming.admin" // nobody has logged in
+                                          : "kl.recording.auto_start.incoming";
+}
+
+} // namespace
+
+recording_control_t::recording_control_t(feature_session_t& session)
+    : session_(session),
+      is_possible_(session.process().settings, layer_id_t::none, "kl.features.sess_record"),
+      begins_(session.process().settings, layer_id_t::user, key_of_beginning(session.side())),
+      folder_choice_(session.process().settings, layer_id_t::user, "kl.recording.path_cfg"),
+      folder_(session.process().settings, layer_id_t::user, "kl.recording.path") {}
+
+bool recording_control_t::can() const {
+    const auto host = session_.peer_program().capabilities;
+    return is_possible_.get() && host.has(capability_t::encoder_reset) &&
+           !host.has(capability_t::block_session_record) &&
+           session_.permission_state(permission_id_t::record_session).is_allowed();
+}
+
+bool recording_control_t::begins_by_itself() const {
+    const bool is_refused = session_.side() == session_side_t::viewer &&
+                            session_.peer_program().capabilities.has(capability_t::block_session_record);
+    return is_possible_.get() && begins_.get() != 0 && !is_refused;
+}
+
+void recording_control_t::set_on(bool on) {
+    is_wanted_ = on;
+    send_order(false);
+}
+
+// Before the host's screen is sent.
+void recording_control_t::on_stage(stage_t stage, result_t /*reason*/) {
+    if (stage != stage_t::running)
+        return;
+    is_new_session_ = true;
+    state_ = state_t::off;
+    is_wanted_ = begins_by_itself();
+    send_order(session_.side() == session_side_t::host);
+}
+
+// Again when the host has a new backend, which waits for the viewer.
+void recording_control_t::set_active(bool on) {
+    if (on && !std::exchange(is_new_session_, false))
+        send_order(true);
+}
+
+void recording_control_t::send_order(bool is_new_stream) {
+    constexpr uint32_t own_folder = 2;
+    local::recording_order_t order;
+    order.is_on = is_wanted_;
+    order.is_new_stream = is_new_stream;
+    order.folder = folder_choice_.get() == own_folder ? folder_.get() : videos_path("Kelvane");
+    session_.tell_service(order);
+}
+
+std::vector<record_handler_t> recording_control_t::service_handlers() {
+    return {record_handler<local::recording_state_t>([this](const auto& told) {
+        state_ = told->state;
+        is_wanted_ = told->state == state_t::on;
+        session_.update_windows();
+    })};
+}
+
+} // namespace app

@@ -1,0 +1,96 @@
+#include "tunnels/recording_writer.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/bytes/xxh32.h"
+#include "base/files/file.h"
+#include "base/files/file_system.h"
+#include "base/system/clocks.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t digest_seed = 19;
+constexpr uint32_t most_numbers = 1'000'000;
+constexpr uint64_t sync_ms = 5000; // so much a power cut takes
+
+byte_fifo_t beginning(const recording_header_t& header) {
+    byte_fifo_t body, all;
+    byte_writer_be_t body_writer(body), writer(all);
+    record_write(body_writer, header);
+    writer.write_bytes(recording_magic);
+    writer.write_fifo(body);
+    return all;
+}
+
+} // namespace
+
+bool recording_writer_t::open(const string_t& folder, const string_t& name, recording_header_t header) {
+    make_dirs_recursive(folder);
+    const fd_handle_t place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    string_t file;
+    errno = place.fd() < 0 ? errno : EEXIST;
+    for (uint32_t number = 0; number < most_numbers && file_.fd() < 0 && errno == EEXIST; ++number) {
+        file = name + string_format(" %u.kelvane", number);
+        file_.reset(openat(place.fd(), file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    }
+    header_ = std::move(header);
+    header_.start_us = wall_clock_us();
+    const byte_fifo_t first = beginning(header_);
+    if (file_.fd() < 0 || write_fully(file_.fd(), first.unread()) < first.size()) {
+        log_write_l4(log_, "%S/%S can't be written: %s", folder, file, std::strerror(errno));
+        if (file_.fd() >= 0)
+            unlinkat(place.fd(), file.c_str(), 0);
+        file_.close();
+        return false;
+    }
+    log_write_l7(log_, "%S/%S", folder, file);
+    header_.digest = xxh32(first.unread().subspan(sizeof(recording_magic) + 4), digest_seed);
+    header_.bytes = first.size();
+    return true;
+}
+
+bool recording_writer_t::write(std::span<const uint8_t> records) {
+    const size_t written = write_fully(file_.fd(), records);
+    const int error = errno;
+    auto rest = records.first(written);
+    uint32_t used = 0;
+    for (auto record = recorded_t::read(rest, used); record && rest.size() - used >= record->size;
+         record = recorded_t::read(rest, used)) {
+        ++(record->is_from_viewer ? header_.viewer_records : header_.host_records);
+        header_.duration_ms = record->time_ms;
+        header_.bytes += used + record->size;
+        rest = rest.subspan(used + record->size);
+    }
+    if (written < records.size()) {
+        log_write_l4(log_, "ends after %llu bytes: %s", header_.bytes, std::strerror(error));
+        return false;
+    }
+    if (monotonic_ms() - last_sync_ms_ >= sync_ms) {
+        fdatasync(file_.fd());
+        last_sync_ms_ = monotonic_ms();
+    }
+    return true;
+}
+
+void recording_writer_t::finish(uint64_t flags) {
+    if (file_.fd() < 0)
+        return;
+    header_.flags = flags;
+    header_.version = flags ? 2 : 1;
+    const byte_fifo_t last = beginning(header_);
+    const bool is_complete =
+        ftruncate(file_.fd(), static_cast<off_t>(header_.bytes)) == 0 &&
+        pwrite(file_.fd(), last.unread().data(), last.size(), 0) == static_cast<ssize_t>(last.size());
+    if (!is_complete)
+        log_write_l4(log_, "the header isn't complete: %s", std::strerror(errno));
+    log_write_l6(log_, "%llu ms", header_.duration_ms);
+    fdatasync(file_.fd());
+    file_.close();
+}
+
+} // namespace app

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "base/errors/log.h"
+#include "base/threads/waitable.h"
+#include "tunnels/recording_format.h"
+
+namespace app {
+
+// Writes one recording, on a thread that may wait for the disk. The thread's rights decide where.
+class recording_writer_t {
+public:
+    // "NAME 0.kelvane" in that folder, with the first free number. Nobody else may read it.
+    [[nodiscard]] bool open(const string_t& folder, const string_t& name, recording_header_t header);
+    // Whole records. Of those that don't fit on the disk nothing stays, and the file is finished.
+    [[nodiscard]] bool write(std::span<const uint8_t> records);
+    void finish(uint64_t flags = 0);
+
+private:
+    const log_source_t log_{"recording"};
+    fd_handle_t file_;
+    recording_header_t header_;
+    uint64_t last_sync_ms_ = 0;
+};
+
+} // namespace app

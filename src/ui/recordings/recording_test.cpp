@@ -1,0 +1,69 @@
+#include "tunnels/recording_control.h"
+
+#include "tunnels/test_film.h"
+#include "ui/main/test_main_window.h"
+
+namespace app {
+namespace {
+
+using local::recording_state_t;
+
+class recording_window : public main_window_test_t {
+protected:
+    recording_window() { features.push_back(feature<recording_control_t>()); }
+};
+
+TEST_F(recording_window, offers_what_the_host_allows) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_FALSE(desktop.shows("Start session recording"));
+        host.set_permission(permission_id_t::record_session, true);
+        desktop.click("Start session recording");
+        EXPECT_TRUE(host.hears("record 1"));
+        host.tell(recording_state_t(recording_state_t::on));
+        desktop.click("Stop session recording");
+        EXPECT_TRUE(host.hears("record 0"));
+        host.tell(recording_state_t(recording_state_t::failed));
+        desktop.click("The session is no longer being recorded. Please check that the folder for recordings "
+                      "exists, that you may write to it, and that the disk is not full.");
+        EXPECT_TRUE(host.hears("record 1"));
+        host.set_permission(permission_id_t::record_session, false);
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Stop session recording"); }));
+    });
+}
+
+TEST_F(recording_window, lists_and_plays_films) {
+    const scratch_dir_t folder;
+    {
+        film_writer_t film(folder.path());
+        film.add_picture(0, {800, 500});
+        film.add(3'723'000, peer::pointer_place_t());
+    }
+    settings.put(layer_id_t::system, "kl.recording.path_cfg", "2");
+    settings.put(layer_id_t::system, "kl.recording.path", folder.path());
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("General");
+        desktop.click("Session Recordings");
+        std::optional<point_t> row;
+        ASSERT_TRUE(eventually([&] {
+            for (const auto& shown : desktop.shown()) {
+                if (shown.text.starts_with("film 0.kelvane"))
+                    row = shown.place.center();
+            }
+            return row.has_value();
+        }));
+        desktop.move(*row);
+        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+        desktop.wait_for("Session Playback");
+        desktop.wait_for("00:00:02 / 01:02:03");
+        desktop.click("Pause");
+        const auto line = desktop.wait_for("00:00:02 / 01:02:03").place;
+        desktop.click(point_t{line.left, line.top - 18}); // somewhere on the line of its time
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("00:00:02 / 01:02:03"); }));
+    });
+}
+
+} // namespace
+} // namespace app

@@ -1,0 +1,42 @@
+#include "ui/recordings/recordings_page.h"
+
+#include "base/files/directories.h"
+#include "base/files/paths.h"
+#include "ui/settings/names.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+string_t recordings_folder(config_store_t& settings) {
+    constexpr uint32_t usual_folder = 1;
+    return settings.read_uint32("kl.recording.path_cfg").value_or(usual_folder) == usual_folder
+               ? product_folder_path()
+               : setting_t<string_t>(settings, layer_id_t::none, "kl.recording.path").get();
+}
+
+} // namespace
+
+recordings_page_t::recordings_page_t(page_frame_t& frame)
+    : page_t(tr("kl.playback_panel.short_title"), {"recordings"}, {.spacing = 10, .border = 15}),
+      frame_(frame), system_(frame.application().surroundings().ui),
+      files_(frame.application().surroundings().settings, system_, {.pattern = "*.kelvane"}),
+      settings_(tr("kl.playback_panel.settings"),
+                [this] { frame_.show_page(main_page_kind_t::settings, settings_number::recording); },
+                {.font = "DejaVu Sans Light 10", .color = rgb(0x7d, 0x7d, 0x7d)}),
+      close_(tr("kl.about.close"), [this] { frame_.close_page(main_page_kind_t::recordings); },
+             {.fill = rgb(204, 208, 196), .has_outline = false, .size = {120, 35}}) {
+    config_store_t& settings = frame.application().surroundings().settings;
+    settings_.set_visible(settings.read_bool("kl.features.sess_record").value_or(true));
+    files_.on_open({this, &recordings_page_t::play});
+    add(grow(files_), row({}, centered(settings_), filler(), close_));
+    files_.show(recordings_folder(settings));
+}
+
+void recordings_page_t::play(const string_t& name) {
+    if (name.find(".kelvane") != string_t::not_found)
+        frame_.play(path_append(files_.folder(), name));
+}
+
+} // namespace app

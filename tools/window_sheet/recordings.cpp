@@ -1,0 +1,42 @@
+#include "tunnels/recording_control.h"
+#include "tunnels/test_film.h"
+#include "window_sheet/viewer_windows.h"
+
+namespace app {
+namespace {
+
+TEST_F(viewer_windows, recording) {
+    features.push_back(feature<recording_control_t>());
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::record_session});
+        wait_for_picture();
+        desktop.wait_for("Start session recording");
+        take_picture("recording can begin");
+        host.tell(local::recording_state_t(local::recording_state_t::on));
+        desktop.wait_for("Stop session recording");
+        take_picture("recording");
+    });
+}
+
+TEST_F(viewer_windows, player) {
+    const scratch_dir_t folder;
+    {
+        film_writer_t film(folder.path());
+        film.add_picture(0, {800, 500});
+        film.add(600'000, peer::pointer_place_t());
+    }
+    use_windows([&](test_desktop_t& desktop) {
+        play(folder / "film 0.kelvane");
+        desktop.wait_for("00:00:02 / 00:10:00");
+        take_picture("player");
+        for (const char* menu : {"Actions", "Display settings", "Permissions"}) {
+            desktop.click(menu);
+            take_picture(std::string("player's menu ") + menu);
+            desktop.press("Escape");
+        }
+    });
+}
+
+} // namespace
+} // namespace app
