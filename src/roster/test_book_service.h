@@ -3,6 +3,7 @@
 #include <map>
 
 #include "ipc/lasting_sender.h"
+#include "roster/nearby_records.h"
 #include "roster/records.h"
 #include "roster/test_books.h"
 
@@ -21,8 +22,9 @@ inline vorlix::roster_item_t test_item(const string_t& name, uint32_t id, const 
 class book_service_t final : public packet_sender_t {
 public:
     vorlix::test_books::account_t account;
-    std::map<uint32_t, uint8_t> states; // of computers; else they are offline
-    result_t refusal = result_success;  // what the relay says to every change, if that is no success
+    std::map<uint32_t, uint8_t> states;   // of computers; else they are offline
+    std::map<string_t, uint32_t> aliases; // that the relay knows
+    result_t refusal = result_success;    // what the relay says to every change, if that is no success
     bool is_silent = false;
     uint32_t questions = 0;
 
@@ -71,7 +73,11 @@ private:
                 tell_states(wish.number, wish.ids);
             }
         }
-        if (!record.is<ipc::book_request_t>() || is_silent)
+        if (is_silent)
+            return;
+        if (record.is<ipc::address_question_t>())
+            tell_address(static_cast<const ipc::address_question_t&>(record));
+        if (!record.is<ipc::book_request_t>())
             return;
         const auto& question = static_cast<const ipc::book_request_t&>(record);
         const auto answer = make_ref<ipc::book_answer_t>();
@@ -86,6 +92,16 @@ private:
             answer->result = refusal;
         else
             answer->result = vorlix::test_books::change_books(account, *question.request, *answer->response);
+        handlers_.deliver(answer);
+    }
+    void tell_address(const ipc::address_question_t& question) {
+        if (question.wish != ipc::address_question_t::wish_t::look_up) // nobody wakes up here
+            return;
+        const auto found = aliases.find(question.address.alias());
+        const auto answer = make_ref<ipc::address_answer_t>();
+        answer->number = question.number;
+        answer->result = found == aliases.end() ? result_t(vorlix_not_found) : result_t(vorlix_success);
+        answer->who.id = found == aliases.end() ? 0 : found->second;
         handlers_.deliver(answer);
     }
     uint8_t state(uint32_t id) const {

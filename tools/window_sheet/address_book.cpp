@@ -78,13 +78,14 @@ TEST_F(address_book_windows, full) {
             take_picture(std::string("book menu ") + menu);
             desktop.press("Escape");
         }
-        desktop.click("office 0");
+        desktop.click("office");
         set("kl.abook.view_type", "2");
         take_picture("book small tiles");
         set("kl.abook.view_type", "1");
         desktop.wait_for("Kelvane Alias");
         desktop.click("Kelvane Alias");
         take_picture("book rows");
+        desktop.click("Kelvane Alias"); // the least first again
         desktop.click("Show all entries");
         desktop.click("Bookkeeping, 113577531, Offline", 3);
         take_picture("book menu of an entry");

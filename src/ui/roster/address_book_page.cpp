@@ -56,7 +56,8 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
       next_(
           "", [this] { turn_to(query_.page + 1); }, flat_tool("chevron_right")),
       pages_({.spacing = 30}, filler(), previous_, next_, filler()),
-      list_(column({.spacing = 5, .border = 10}, titles_, entries_, pages_)),
+      list_(column({.spacing = 5, .border = 10, .panel = {.background = page_grey}}, titles_, entries_,
+                   pages_)),
       port_(frame.application().surroundings().ui),
       look_(frame.application().surroundings().settings, layer_id_t::user, "kl.abook.view_type",
             [this] {

@@ -51,6 +51,7 @@ protected:
 };
 
 TEST_F(address_book_page, is_filled_and_found_again) {
+    relay.aliases["office@kl"] = 100000007;
     open_page();
     use_windows([&](test_desktop_t& desktop) {
         // No book yet: the form for an entry leads to one, and back.
@@ -71,7 +72,7 @@ TEST_F(address_book_page, is_filled_and_found_again) {
         desktop.wait_for("Carla, 10.0.0.1, Not Monitored");
         EXPECT_EQ(names(), "Anna Berta Carla ");
 
-        desktop.click("Berta, office@kl, Not Monitored", 3);
+        desktop.click("Berta, office@kl, Offline", 3);
         desktop.click("Manage Tags");
         desktop.wait_for("Tags for Berta");
         desktop.type("customers/north");

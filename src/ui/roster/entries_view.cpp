@@ -188,6 +188,7 @@ entry_face_t::content_t entries_view_t::content(uint32_t tile) {
             .name = name(tile),
             .picture = picture(row),
             .state = state(row.shown.item),
+            .is_waking = actions_.is_waking(row.shown.item),
             .is_favorite =
                 place_ == entry_place_t::contacts && actions_.contacts.is_favorite(row.shown.item)};
 }

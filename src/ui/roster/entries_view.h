@@ -39,6 +39,7 @@ public:
     void go_to_start();
     void grab_focus() override { tiles_.grab_focus(); }
     entry_place_t place() const { return place_; }
+    presence_t state(const roster_item_t& item) const;
     const entry_face_t& face() const { return face_; }
 
 private:
@@ -59,7 +60,6 @@ private:
     void watch_states();
     entry_face_t::content_t content(uint32_t tile);
     const picture_t& picture(const entry_row_t& row);
-    presence_t state(const roster_item_t& item) const;
     string_t name(uint32_t tile) const;
     string_t spoken(uint32_t tile) const;
     string_t tooltip(uint32_t tile, point_t at) const;

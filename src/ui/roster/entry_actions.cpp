@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/format.h"
+#include "ui/main/end_reasons.h"
 #include "ui/roster/address_book_page.h"
 #include "ui/roster/book_form.h"
 #include "ui/toolkit/clipboard.h"
@@ -142,6 +143,20 @@ const entry_action_t actions[] = {
      .places = {contacts, nearby, suggestions},
      .run = add_to_book,
      .features = {"kl.features.address_book"}},
+    {.text = "kl.abook.item.menu.wake",
+     .drawing = {"power"},
+     .places = everywhere,
+     .run =
+         [](const entry_work_t& work) {
+             for (const roster_item_t& item : work.items)
+                 work.of.wake(item);
+         },
+     .features = {"kl.features.connect", "kl.features.woa"},
+     .is_offered =
+         [](const entry_work_t& work) {
+             const presence_t state = work.view.state(work.clicked);
+             return work.clicked.cid != 0 && state != presence_t::online;
+         }},
     {.text = "kl.abook.item.menu.rename",
      .drawing = {"pen"},
      .places = {address_book, contacts},
@@ -216,6 +231,24 @@ std::vector<menu_item_t> entry_actions_t::menu_items() {
 void entry_actions_t::show_menu(entries_view_t& view, const roster_item_t& clicked) {
     asked_.emplace(work(view, clicked));
     menu_.show_for(view.tiles_);
+}
+
+void entry_actions_t::wake(const roster_item_t& item) {
+    if (item.cid == 0 || is_waking(item))
+        return;
+    const auto ended = [this, item](result_t result, const vorlix::connect_target_t& /*who*/) {
+        const auto question = waking_.extract(item.cid); // it goes when this returns
+        for (entries_view_t* const view : views_)
+            view->redraw();
+        const end_reason_t& reason = find_end_reason(result, own_trouble_t::none);
+        if (!result.is_success())
+            tell(display_text(item) + "\n" +
+                 (reason.name ? tr(string_format("kl.dlg.closed.%s.message", reason.name))
+                              : result.to_string()));
+    };
+    waking_[item.cid] = frame.computers().addresses.wake(address_text(item), ended);
+    for (entries_view_t* const view : views_)
+        view->redraw();
 }
 
 // Questions and answers

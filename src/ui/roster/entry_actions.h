@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "roster/contacts.h"
@@ -67,6 +68,9 @@ public:
         };
     }
 
+    void wake(const roster_item_t& item); // until it's there
+    bool is_waking(const roster_item_t& item) const { return waking_.contains(item.cid); }
+
     roster_items_t selected() const; // in all views, in their order
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
     void deselect_all() { selection_.clear(); }
@@ -84,6 +88,7 @@ private:
     std::vector<entries_view_t*> views_;
     std::optional<entry_work_t> asked_; // when the menu opened: whatever is selected since
     menu_t menu_;
+    std::map<uint32_t, std::unique_ptr<waking_t>> waking_; // by the computers' IDs
     struct trouble_t {
         string_t text;
         callable_t<void()> read;

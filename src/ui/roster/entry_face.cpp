@@ -142,6 +142,12 @@ void entry_face_t::paint(cell_painter_t& to, const tile_look_t& tile, const cont
     }
 
     draw_mark(to, state_looks[static_cast<size_t>(content.state)].drawing, places.state, !is_row);
+    if (content.is_waking)
+        draw_mark(
+            to,
+            {"power", is_big ? 18 : 14, black},
+            square(places.picture.left + 4, places.picture.bottom - (is_big ? 28 : 22), is_big ? 24 : 18),
+            true);
     if (!places.star.is_empty())
         draw_mark(to,
                   {content.is_favorite ? "star_filled" : "star",

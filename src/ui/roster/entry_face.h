@@ -36,6 +36,7 @@ struct entry_face_t {
         string_t name;
         picture_t picture;
         presence_t state;
+        bool is_waking;
         bool is_favorite;
     };
     void paint(cell_painter_t& to, const tile_look_t& look, const content_t& content) const;

@@ -89,10 +89,35 @@ private:
             }
             answer()(trouble);
         });
-        if (moves_)
-            update_and_move(typed.items, done);
-        else
-            books().add(book_, typed.items, done);
+        find_ids(typed.items, [this, done](const roster_items_t& items) {
+            if (moves_)
+                update_and_move(items, done);
+            else
+                books().add(book_, items, done);
+        });
+    }
+
+    // By it a computer is shown as online. Where the relay doesn't tell it, the alias has to do.
+    void find_ids(const roster_items_t& items, callable_t<void(const roster_items_t&)> then) {
+        items_ = items;
+        questions_.clear();
+        open_ = 1;
+        const auto end_one = [this, then = std::move(then)] {
+            if (--open_ == 0)
+                then(items_);
+        };
+        for (size_t i = 0; i < items.size(); ++i) {
+            if (items[i].alias.is_empty() || items[i].cid != 0)
+                continue;
+            ++open_;
+            questions_.push_back(of_.frame.computers().addresses.look_up(
+                items[i].alias, [this, i, end_one](result_t result, const vorlix::connect_target_t& who) {
+                    if (result.is_success())
+                        items_[i].cid = who.id;
+                    end_one();
+                }));
+        }
+        end_one();
     }
 
     // What he has changed on the way. Those that he has written here as well come into the other book, too.
@@ -121,7 +146,9 @@ private:
     }
 
     const bool moves_;
-    roster_items_t given_;
+    roster_items_t given_, items_;
+    size_t open_ = 0;
+    std::vector<std::unique_ptr<addresses_t::question_t>> questions_;
     uint64_t book_ = 0;
     menu_field_t book_field_{{}, {this, &entry_form_t::menu}};
     entry_t addresses_, names_;
