@@ -5,6 +5,7 @@
 #include "app/end_signal.h"
 #include "base/errors/call_logged.h"
 #include "base/system/memory.h"
+#include "desktop/privacy_wallpaper.h"
 
 namespace app {
 
@@ -35,7 +36,7 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
         service_->channel().send(record);
         next_sign_.start_once(1000 * uint64_t{record.has_any() ? record.sign_ms : record.rest_sign_ms});
     };
-    desktop_ = std::make_unique<shared_desktop_t>(store_, tell_service, may_be_dark);
+    desktop_ = std::make_unique<shared_desktop_t>(store_, ui, tell_service, may_be_dark);
     features_ = host_features(
         {.settings = store_, .pool = pool_, .ui = ui, .x11 = desktop_->x11, .desktop = desktop_.get()});
     service_ = std::make_unique<service_client_t>(
@@ -151,7 +152,7 @@ int run_backend_with(const process_start_t& start, const role_t& role, dispatche
 }
 
 // A killed backend has left the local user without keyboard, mouse or light.
-int unblock_input(const process_start_t& start, const role_t& /*role*/) {
+int unblock_input(const process_start_t& start, const role_t& role) {
     try {
         x_dispatcher_t x11;
         std::vector<uint32_t> devices;
@@ -161,6 +162,9 @@ int unblock_input(const process_start_t& start, const role_t& /*role*/) {
         light_screen(x11);
         undo_fit_mode(x11);
         const input_injector_t keys_and_buttons(x11); // lets go of those that are held
+        config_store_t settings;
+        if (start.installation.load_settings(role.mode, role.settings, settings)) // it finds the user's files
+            rescue_wallpaper();
     } catch (const x11_exception_t& error) {
         log_write_l4("unblock input", "%S", error.message());
         return 1;

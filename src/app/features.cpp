@@ -3,8 +3,11 @@
 #include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "channels/files/files.h"
+#include "channels/remote_pointer.h"
 #include "channels/sound_receiver.h"
 #include "channels/sound_sender.h"
+#include "channels/whiteboard/whiteboard.h"
+#include "channels/whiteboard/whiteboard_pen.h"
 #include "roster/call_notes.h"
 #include "roster/desktop_pictures.h"
 #include "roster/session_comments.h"
@@ -57,6 +60,7 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
                  feature<viewer_tunnels_t>(),
                  feature<viewer_vpn_t>(),
                  feature<recording_control_t>(),
+                 feature<whiteboard_pen_t>(),
                  notes,
                  feature<desktop_pictures_t>(),
                  feature<session_number_t>()});
@@ -69,6 +73,8 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
                  make_host_files,
                  clipboard(),
                  feature<recording_control_t>(),
+                 whiteboards(process),
+                 remote_pointers(),
                  feature<desktop_picture_source_t>()});
 }
 

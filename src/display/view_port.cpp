@@ -73,8 +73,8 @@ void view_port_t::set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) {
 }
 
 bool view_port_t::shows_pointer() const {
-    return is_active_ && pointer_ && pointer_mode_ != remote_pointer_t::hidden &&
-           !(pointer_mode_ == remote_pointer_t::automatic && is_pointer_idle_);
+    return is_active_ && pointer_ && pointer_mode_ != remote_pointer_mode_t::hidden &&
+           !(pointer_mode_ == remote_pointer_mode_t::automatic && is_pointer_idle_);
 }
 
 // What can't be seen needs no new picture.
@@ -93,7 +93,7 @@ void view_port_t::set_pointer_place(std::optional<point_t> in_picture, bool is_i
     });
 }
 
-void view_port_t::set_pointer_mode(remote_pointer_t mode) {
+void view_port_t::set_pointer_mode(remote_pointer_mode_t mode) {
     change_pointer([&] { pointer_mode_ = mode; });
 }
 

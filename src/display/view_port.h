@@ -20,7 +20,7 @@ enum class view_mode_t {
     stretch,  // whole, as large as the view allows
 };
 
-enum class remote_pointer_t { // as kl.image.show_remote_cursor_option counts them
+enum class remote_pointer_mode_t { // as kl.image.show_remote_cursor_option counts them
     hidden,
     shown,
     automatic, // while the other user moves it
@@ -55,7 +55,7 @@ public:
     void set_mode(view_mode_t mode);
     view_mode_t mode() const { return mode_; }
     void set_pan(float x, float y); // see picture_place()
-    void set_pointer_mode(remote_pointer_t mode);
+    void set_pointer_mode(remote_pointer_mode_t mode);
     void set_active(bool on); // the other user's pointer is drawn only while the view is; at first it isn't
 
     // Whether the user has seen the chosen monitor. Before, none of his keys and clicks is meant for it.
@@ -91,7 +91,7 @@ private:
     std::unique_ptr<painting_t> pointer_painting_;
     std::optional<point_t> pointer_;
     bool is_pointer_idle_ = false;
-    remote_pointer_t pointer_mode_ = remote_pointer_t::automatic;
+    remote_pointer_mode_t pointer_mode_ = remote_pointer_mode_t::automatic;
     callable_t<void()> drawn_;
 };
 

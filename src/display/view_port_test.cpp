@@ -76,9 +76,9 @@ TEST(view_port, pans_only_what_is_larger) {
 }
 
 TEST(view_port, shows_the_other_pointer_while_it_is_used) {
-    using enum remote_pointer_t;
+    using enum remote_pointer_mode_t;
     struct {
-        remote_pointer_t mode;
+        remote_pointer_mode_t mode;
         bool is_idle;
         bool is_seen;
     } const cases[] = {

@@ -52,8 +52,11 @@ x_dispatcher_t::x_dispatcher_t(const string_t& display_name) {
 
 x_dispatcher_t::~x_dispatcher_t() {
     stop();
-    if (display_)
-        XCloseDisplay(display_);
+    if (!display_)
+        return;
+    XSelectInput(display_, root_window_, NoEventMask);
+    XSync(display_, True); // Xlib doesn't free events that nobody has taken
+    XCloseDisplay(display_);
 }
 
 // Every call that waits for a reply takes events off the connection, too. They are in the library's queue

@@ -6,8 +6,8 @@
 
 namespace app {
 
-shared_desktop_t::shared_desktop_t(config_store_t& settings, callable_t<void(const taken_t&)> tell_service,
-                                   bool may_be_dark)
+shared_desktop_t::shared_desktop_t(config_store_t& settings, dispatcher_t& ui,
+                                   callable_t<void(const taken_t&)> tell_service, bool may_be_dark)
     : blocker(x11, local_input,
               [this](const std::vector<uint32_t>& devices) {
                   taken_.devices = devices;
@@ -20,12 +20,13 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, callable_t<void(con
               this->tell_service();
           },
           may_be_dark),
-      tell_service_(std::move(tell_service)), x11_port_(x11),
-      uses_damage_(settings, layer_id_t::none, "kl.image.use_xdamage", posted_apply()),
+      tell_service_(std::move(tell_service)), frame_(settings, overlays, screen), wallpaper_(settings, ui),
+      x11_port_(x11), uses_damage_(settings, layer_id_t::none, "kl.image.use_xdamage", posted_apply()),
       widens_damage_(settings, layer_id_t::none, "kl.image.use_xdamage_hack", posted_apply()),
       overrides_keyboard_(settings, layer_id_t::none, "kl.security.override_local_keyboard", posted_apply()),
       overrides_mouse_(settings, layer_id_t::none, "kl.security.override_local_mouse", posted_apply()) {
     follow_login_sessions(bus);
+    injector.on_protection({&overlays, &overlay_screen_t::keep_clear});
     try {
         capture_ = std::make_unique<screen_capture_t>(screen);
     } catch (const x11_exception_t& error) {
@@ -72,14 +73,25 @@ void shared_desktop_t::set_pointer_mode(const void* viewer, pointer_mode_t mode)
     });
 }
 
-void shared_desktop_t::add_viewer() {
-    if (viewers_++ == 0)
+void shared_desktop_t::add_viewer(callable_t<void()> shown) {
+    const bool is_first = viewers_++ == 0;
+    if (is_first) {
+        if (wallpaper_.is_wanted())
+            first_sight_.begin(open_monitor({}, {}));
+        frame_.set_seen(true);
+        wallpaper_.set_seen(true);
+    }
+    first_sight_.call_when_still(std::move(shown));
+    if (is_first)
         screensaver_.suspend();
 }
 
-void shared_desktop_t::remove_viewer() {
+void shared_desktop_t::remove_viewer(const void* viewer) {
+    first_sight_.forget(viewer);
     if (--viewers_ == 0) {
         screensaver_.resume();
+        frame_.set_seen(false);
+        wallpaper_.set_seen(false);
         screen.restore_modes(); // the user may find his screen long before this process ends
     }
 }

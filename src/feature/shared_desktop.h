@@ -7,11 +7,15 @@
 #include "base/threads/msg_port.h"
 #include "config/setting.h"
 #include "desktop/bus_thread.h"
+#include "desktop/privacy_wallpaper.h"
+#include "display/overlay_screen.h"
 #include "display/screen_capture.h"
+#include "display/screen_frame.h"
 #include "display/screen_layout.h"
 #include "display/screensaver_inhibitor.h"
 #include "display/x_dispatcher.h"
 #include "feature/dark_screen.h"
+#include "feature/first_sight.h"
 #include "input/desktop_state_watch.h"
 #include "input/input_blocker.h"
 #include "input/input_injector.h"
@@ -31,7 +35,9 @@ public:
     };
     using pointer_mode_t = desktop_state_watch_t::pointer_mode_t;
 
-    shared_desktop_t(config_store_t& settings, callable_t<void(const taken_t&)> tell_service,
+    // `ui` is the thread of the windows.
+    shared_desktop_t(config_store_t& settings, dispatcher_t& ui,
+                     callable_t<void(const taken_t&)> tell_service,
                      bool may_be_dark = dark_screen_t::is_useful());
     ~shared_desktop_t();
 
@@ -39,6 +45,7 @@ public:
     x_dispatcher_t x11;
     screen_t screen{x11};
     local_input_monitor_t local_input{x11};
+    overlay_screen_t overlays{x11};
     input_injector_t injector{x11};
     desktop_state_watch_t state{screen, local_input};
     input_blocker_t blocker;
@@ -55,8 +62,10 @@ public:
     void repeat_taken(); // to the service
 
     // What follows is for the control thread.
-    void add_viewer(); // the screen saver stays away while there is one
-    void remove_viewer();
+    // While there is one, the screen saver stays away, and the desktop looks as its user wants others to see
+    // it. `shown` is called when it does; it only posts.
+    void add_viewer(callable_t<void()> shown);
+    void remove_viewer(const void* viewer); // to which that call is bound
 
 private:
     void tell_service();
@@ -69,6 +78,9 @@ private:
     std::map<const void*, pointer_mode_t> pointer_modes_; // but for those who never want it
     std::unique_ptr<screen_capture_t> capture_;
     screensaver_inhibitor_t screensaver_{x11};
+    screen_frame_t frame_;
+    privacy_wallpaper_t wallpaper_;
+    first_sight_t first_sight_;
     uint32_t viewers_ = 0;
 
     msg_port_t x11_port_;

@@ -51,7 +51,9 @@ public:
     bool is_for(peer::session_channel_bit_t channel) const override {
         return peer::has_channel(channel_mask, channel);
     }
+    rect_t seen_monitor() const override { return monitor; }
     void update_windows() override { ++updates; }
+    test_desktop_t& desktop() { return desktop_; }
     strand_t& strand() override { return strand_; }
 
     // What the test decides and sees
@@ -59,6 +61,7 @@ public:
     ref_ptr<local::route_t> line = make_ref<local::route_t>();
     peer::feature_state_t state;
     uint32_t channel_mask = 125;
+    rect_t monitor;
     callable_t<void(const peer::record_t& record, uint8_t key)> on_send = [](const peer::record_t&, uint8_t) {
     };
     callable_t<void(const packet_t& record)> on_tell_service = [](const packet_t&) {};
@@ -68,7 +71,7 @@ public:
 
 private:
     const session_side_t side_;
-    const test_desktop_t desktop_;
+    test_desktop_t desktop_;
     x_dispatcher_t x11_{desktop_.display().c_str()};
     const process_t process_{.settings = settings, .pool = pool, .ui = pool.executor(), .x11 = x11_};
     peer_choices_t choices_{settings, [] {}};

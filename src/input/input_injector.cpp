@@ -358,16 +358,20 @@ bool input_injector_t::turn_wheel(point_t place, bool is_up) {
 
 void input_injector_t::protect_window(unsigned long window) {
     x11_.send([&] {
-        if (window)
-            protected_.push_back(window);
+        if (!window)
+            return;
+        protected_.push_back(window);
+        protection_listener_(window, true);
     });
 }
 
 void input_injector_t::unprotect_window(unsigned long window) {
     x11_.send([&] {
         const auto found = std::ranges::find(protected_, window);
-        if (found != protected_.end())
-            protected_.erase(found);
+        if (found == protected_.end())
+            return;
+        protected_.erase(found);
+        protection_listener_(window, false);
     });
 }
 

@@ -33,6 +33,10 @@ public:
     // caller holds no lock.
     void protect_window(unsigned long window);
     void unprotect_window(unsigned long window);
+    // Is called on "x11" for each, before these return. There is one listener, and none at first.
+    void on_protection(callable_t<void(unsigned long window, bool on)> listener) {
+        protection_listener_ = std::move(listener);
+    }
 
     // Whether a viewer has just put the pointer there: whoever presses a button now means another place. Any
     // thread.
@@ -101,6 +105,7 @@ private:
 
     // Only "x11" touches what follows.
     std::vector<unsigned long> protected_;
+    callable_t<void(unsigned long window, bool on)> protection_listener_ = [](unsigned long, bool) {};
     std::unique_ptr<keyboard_map_t> map_;
     std::unique_ptr<spare_keys_t> spare_keys_;
     std::vector<held_key_t> keys_;

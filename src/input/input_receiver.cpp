@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "base/system/clocks.h"
 #include "base/text/utf8.h"
 #include "input/key_codes.h"
 
@@ -14,10 +15,11 @@ using outcome_t = input_injector_t::outcome_t;
 
 // A viewer who sends more than can be played loses the rest, and what he holds.
 static constexpr uint32_t max_queue_size = 4 << 20;
-static constexpr uint32_t record_size = 256; // about what one takes here
 
 // Programs fall behind when a whole text comes at once, and miss what it takes to write unusual characters.
 static constexpr uint32_t text_pace_us = 2000;
+
+static constexpr int64_t longest_turn_us = 5000;
 
 input_receiver_t::input_receiver_t(x_dispatcher_t& x11, input_injector_t& injector,
                                    const local_input_monitor_t& local_input, send_t send)
@@ -27,44 +29,73 @@ input_receiver_t::input_receiver_t(x_dispatcher_t& x11, input_injector_t& inject
 }
 
 input_receiver_t::~input_receiver_t() {
-    allow_input(false);
-    port_.close();
+    stop();
     x11_.watch_remove(timer_);
 }
 
 std::vector<record_handler_t> input_receiver_t::record_handlers() {
+    constexpr bool is_key = true;
     return {
         record_handler<peer::key_t>(this,
                                     [this](const ref_ptr<peer::key_t>& record) {
-                                        push([this, record] { return play_key(*record); });
+                                        push({[this, record] { return play_key(*record); }, is_key});
                                     }),
-        record_handler<peer::virtual_key_t>(this,
-                                            [this](const ref_ptr<peer::virtual_key_t>& record) {
-                                                push([this, record] { return play_virtual_key(*record); });
-                                            }),
+        record_handler<peer::virtual_key_t>(
+            this,
+            [this](const ref_ptr<peer::virtual_key_t>& record) {
+                push({[this, record] { return play_virtual_key(*record); }, is_key});
+            }),
         record_handler<peer::text_t>(this,
                                      [this](const ref_ptr<peer::text_t>& record) {
                                          const auto text = std::make_shared<std::u32string>();
                                          for (size_t i = 0; i < record->text.length();)
                                              text->push_back(utf8_decode(record->text, i));
                                          const auto position = std::make_shared<size_t>(0);
-                                         push([=, this] { return play_text(*text, *position); },
-                                              record->text.length() * 4);
+                                         push({[=, this] { return play_text(*text, *position); },
+                                               is_key,
+                                               record_size + record->text.length() * 4});
                                      }),
         record_handler<peer::pointer_t>(this,
                                         [this](const ref_ptr<peer::pointer_t>& record) {
-                                            push([this, record] { return play_pointer(*record); });
+                                            push({[this, record] { return play_pointer(*record); }});
                                         }),
         record_handler<peer::touch_t>([](const ref_ptr<peer::touch_t>&) {}), // no X server takes them
         record_handler<peer::ctrl_alt_del_t>([](const ref_ptr<peer::ctrl_alt_del_t>&) {}),
     };
 }
 
+std::vector<record_handler_t> input_receiver_t::add_guests(std::vector<pointer_guest_t*> guests) {
+    std::vector<record_handler_t> handlers;
+    for (pointer_guest_t* const guest : guests) {
+        for (record_handler_t& handler : guest->input_handlers()) {
+            handler.call = [this, call = handler.call](const ref_ptr<packet_t>& record) {
+                push({[call, record] {
+                    call(record);
+                    return step_t();
+                }});
+                return true;
+            };
+            handlers.push_back(std::move(handler));
+        }
+    }
+    port_.send([&] { guests_ = std::move(guests); });
+    return handlers;
+}
+
+void input_receiver_t::stop() {
+    allow_input(false);
+    port_.close();
+    x11_.send([this] {
+        queue_.clear();
+        guests_.clear();
+    });
+}
+
 void input_receiver_t::allow_input(bool on) {
     is_allowed_ = on;
     if (!on) {
         port_.send([this] {
-            clear();
+            clear_keys();
             injector_.release_all(this);
         });
     }
@@ -90,14 +121,13 @@ void input_receiver_t::report_pointer(point_t place, bool is_idle) {
 
 // The queue: a character that no key has can take a while, and nothing may overtake it.
 
-void input_receiver_t::push(callable_t<step_t()> play, uint32_t text_length) {
-    const uint32_t size = record_size + text_length;
-    if (size > max_queue_size || size_ > max_queue_size - size) {
+void input_receiver_t::push(const queued_t& queued) {
+    if (queued.size > max_queue_size || size_ > max_queue_size - queued.size) {
         has_lost_ = true;
         return;
     }
-    size_ += size;
-    port_.post([this, queued = queued_t{std::move(play), size}] {
+    size_ += queued.size;
+    port_.post([this, queued] {
         queue_.push_back(queued);
         if (queue_.size() == 1)
             run();
@@ -105,8 +135,9 @@ void input_receiver_t::push(callable_t<step_t()> play, uint32_t text_length) {
 }
 
 void input_receiver_t::run() {
-    for (int steps = 0; !queue_.empty(); ++steps) {
-        if (steps == 32) { // others have their turn
+    const stopwatch_t time;
+    for (int steps = 1; !queue_.empty(); ++steps) {
+        if (steps % 32 == 0 || time.elapsed() > longest_turn_us) { // others have theirs
             timer_.schedule(0);
             return;
         }
@@ -123,13 +154,18 @@ void input_receiver_t::run() {
     if (has_lost_.exchange(false)) {
         log_write_l5(log_, "too much to play");
         injector_.release_all(this);
+        for (pointer_guest_t* const guest : guests_)
+            guest->let_go();
     }
 }
 
-void input_receiver_t::clear() {
-    for (const queued_t& queued : queue_)
-        size_ -= queued.size;
-    queue_.clear();
+// The pointer may still be of use to a guest.
+void input_receiver_t::clear_keys() {
+    std::erase_if(queue_, [this](const queued_t& queued) {
+        if (queued.is_key)
+            size_ -= queued.size;
+        return queued.is_key;
+    });
 }
 
 void input_receiver_t::refuse(uint32_t code) {
@@ -222,6 +258,16 @@ input_receiver_t::step_t input_receiver_t::play_pointer(const peer::pointer_t& r
     // He sees this monitor, and no other.
     const point_t place = {monitor_.left + std::min<int>(record.x, std::max(monitor_.width() - 1, 0)),
                            monitor_.top + std::min<int>(record.y, std::max(monitor_.height() - 1, 0))};
+    pointer_guest_t::event_t shown = {place, record.buttons};
+    const bool is_taken =
+        std::ranges::any_of(guests_, [&](pointer_guest_t* guest) { return guest->take_pointer(shown); });
+    if (is_taken) {
+        if (event.button && !event.is_down)
+            injector_.release_button(this, event.button);
+        return {};
+    }
+    for (pointer_guest_t* const guest : guests_)
+        guest->on_pointer(shown, may_point);
     bool works = true;
     if (may_point)
         works =

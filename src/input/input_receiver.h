@@ -12,6 +12,7 @@
 #include "base/threads/timers.h"
 #include "input/input_injector.h"
 #include "input/local_input_monitor.h"
+#include "input/pointer_guest.h"
 #include "protocol/peer/records.h"
 #include "protocol/record_handlers.h"
 
@@ -44,6 +45,11 @@ public:
     // For all records of his keyboard and pointer. The caller removes them before this goes.
     std::vector<record_handler_t> record_handlers();
 
+    // They hear of his pointer from now on, in this order. The caller adds the handlers to those above.
+    std::vector<record_handler_t> add_guests(std::vector<pointer_guest_t*> guests);
+    // Plays nothing any more, and forgets them.
+    void stop();
+
     void allow_input(bool on);             // at first it is off; when that returns, he holds nothing any more
     void set_monitor(const rect_t& place); // the one that he sees, on the X screen
     void set_dump(bool on);                // has the log name his keys, but never characters
@@ -55,14 +61,16 @@ private:
         bool is_done = true;
         uint32_t wait_us = 0; // before the next one
     };
+    static constexpr uint32_t record_size = 256; // about what one takes here
     struct queued_t {
         callable_t<step_t()> play;
-        uint32_t size;
+        bool is_key = false;
+        uint32_t size = record_size;
     };
 
-    void push(callable_t<step_t()> play, uint32_t text_length = 0);
+    void push(const queued_t& queued);
     void run();
-    void clear();
+    void clear_keys();
 
     step_t play_key(const peer::key_t& record);
     step_t play_virtual_key(const peer::virtual_key_t& record);
@@ -83,6 +91,7 @@ private:
 
     // Only "x11" touches what follows.
     std::deque<queued_t> queue_;
+    std::vector<pointer_guest_t*> guests_;
     rect_t monitor_;
     bool pointer_works_ = false; // as the viewer was told
     timer_thread_t timer_;

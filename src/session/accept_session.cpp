@@ -58,6 +58,7 @@ accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_
             screen_.set_shown(control->number);
     }));
     features_.add_handlers(peer_, link_);
+    screen_.add_guests(features_.find_all<pointer_guest_t>());
     link_.set_handler([this] { close(tramix_ipc_error); });
     surroundings_.pool.call([this] { link_.start(); });
 }
@@ -438,7 +439,8 @@ void accept_session_t::settle() {
         finish();
     } else if (now.state == state_t::running && can_begin) {
         begin();
-        screen_.set_sending(sends_screen);
+        count(sends_screen);
+        screen_.set_sending(sends_screen && may_see_);
         allow_input(now.permissions[permission_id_t::input].is_active());
         features_.update(now.permissions);
         if (is_remembered && (!told_ || told_->profile != now.profile))
@@ -448,8 +450,6 @@ void accept_session_t::settle() {
         tell_permissions(now);
     }
     tell_window();
-    if (now.state == state_t::running && can_begin)
-        count(sends_screen);
 }
 
 void accept_session_t::begin() {
@@ -483,6 +483,7 @@ void accept_session_t::finish() {
     log_write_l6(log_, "ends: %S", why.to_string());
     screen_.set_sending(false);
     allow_input(false);
+    screen_.stop_input();
     features_.set_stage(session_feature_t::stage_t::ended, why);
     features_.stop();
     count(false);
@@ -497,8 +498,17 @@ void accept_session_t::allow_input(bool on) {
 void accept_session_t::count(bool on) {
     if (std::exchange(is_counted_, on) == on)
         return;
-    control_.post(
-        {&surroundings_.desktop, on ? &shared_desktop_t::add_viewer : &shared_desktop_t::remove_viewer});
+    may_see_ = false;
+    control_.post([this, on, &desktop = surroundings_.desktop] {
+        if (!on)
+            return desktop.remove_viewer(this);
+        desktop.add_viewer({this, [this] {
+                                port_.post([this] {
+                                    may_see_ = is_counted_;
+                                    settle_soon();
+                                });
+                            }});
+    });
 }
 
 void accept_session_t::tell_permissions(const accept_status_t& now) {

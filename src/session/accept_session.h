@@ -191,6 +191,7 @@ private:
     bool has_begun_ = false;
     bool has_input_ = false;
     bool is_counted_ = false;
+    bool may_see_ = false; // the desktop looks as its user wants him to see it
     bool has_finished_ = false;
     std::optional<accept_status_t> told_; // to viewer and service
 

@@ -24,6 +24,15 @@ public:
         }
         return nullptr;
     }
+    template <class T>
+    std::vector<T*> find_all() const {
+        std::vector<T*> all;
+        for (const auto& entry : entries_) {
+            if (T* const found = dynamic_cast<T*>(entry->feature.get()))
+                all.push_back(found);
+        }
+        return all;
+    }
     bool supports(permission_id_t permission) const;
     std::optional<bool> choice(permission_id_t permission) const;
 

@@ -119,6 +119,7 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
     features.insert(features.end(), surroundings.features.begin(), surroundings.features.end());
     features_ = std::make_unique<feature_set_t>(self, features);
     input_ = features_->find<viewer_input_t>();
+    input_->set_guests(features_->find_all<pointer_guest_t>());
 
     tell_window([](session_window_t& shown) {
         shown.show_connection_state(connection_state_t::connecting, result_success);

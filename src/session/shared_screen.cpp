@@ -17,7 +17,19 @@ shared_screen_t::shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool,
           sender_.set_vp8_quality(preset.vp8_quality);
       }) {
     input_.set_dump(owner_.dumps_keys);
-    for (record_handler_t handler : input_.record_handlers()) {
+    add_handlers(input_.record_handlers());
+}
+
+void shared_screen_t::add_guests(std::vector<pointer_guest_t*> guests) {
+    add_handlers(input_.add_guests(std::move(guests)));
+}
+
+void shared_screen_t::stop_input() {
+    input_.stop();
+}
+
+void shared_screen_t::add_handlers(const std::vector<record_handler_t>& handlers) {
+    for (record_handler_t handler : handlers) {
         if (handler.type != peer::ctrl_alt_del_t::packet_info.type) {
             handler.call = [this, call = handler.call](const ref_ptr<packet_t>& record) {
                 owner_.on_activity();

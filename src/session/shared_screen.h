@@ -28,7 +28,9 @@ public:
     shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer, owner_t owner);
     ~shared_screen_t(); // after the channel has stopped
 
-    void start(); // the viewer is in, and may be told of the desktop
+    void add_guests(std::vector<pointer_guest_t*> guests); // of the viewer's pointer, before the link starts
+    void stop_input();                                     // for good: the guests hear nothing more
+    void start();                                          // the viewer is in, and may be told of the desktop
     void set_sending(bool on);
     void allow_input(bool on); // when that returns, he holds no key any more
 
@@ -55,6 +57,7 @@ private:
     void active_monitor_changed(const string_t& name) override { sender_.announce_monitor(name); }
     void on_layout(const screen_layout_t& layout);
     void tell_monitor();
+    void add_handlers(const std::vector<record_handler_t>& handlers);
 
     shared_desktop_t& desktop_;
     session_channel_t& peer_;

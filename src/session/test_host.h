@@ -129,7 +129,7 @@ class test_host_t final : public accept_window_t {
 public:
     explicit test_host_t(config_store_t& settings, bool may_be_dark = true, dispatcher_t* windows = nullptr)
         : settings_(settings), ui(windows ? *windows : own_ui_), desktop(
-                                                                     settings,
+                                                                     settings, ui,
                                                                      [this](const auto& taken) {
                                                                          const std::lock_guard guard(mutex_);
                                                                          taken_ = taken;

@@ -1,5 +1,7 @@
 #include "session/view_input.h"
 
+#include <xkbcommon/xkbcommon-keysyms.h>
+
 #include <algorithm>
 
 #include "base/system/clocks.h"
@@ -29,24 +31,29 @@ void view_input_t::set_peer(peer::capability_flags_t capabilities, characters_t 
     keys_.set_peer(capabilities, wanted);
 }
 
-void view_input_t::set_allowed(bool on) {
-    if (!on)
-        release();
-    is_allowed_ = on;
+void view_input_t::set_allowed(bool controls, bool points) {
+    if (controls_ && !controls)
+        let_go_all();
+    controls_ = controls;
+    points_ = points;
 }
 
 void view_input_t::handle_key(const view_key_event_t& event) {
-    if (!is_allowed_)
-        return;
     flush(); // the key is meant for where the pointer is
+    if (event.keysym == XKB_KEY_Escape &&
+        std::ranges::any_of(guests_, [](pointer_guest_t* guest) { return guest->take_escape(); }))
+        return;
+    if (!controls_)
+        return;
     keys_.handle_key(event);
 }
 
 void view_input_t::handle_pointer(const view_pointer_event_t& event) {
-    if (!is_allowed_)
+    if (!points_)
         return;
     if (event.buttons || event.wheel) {
-        keys_.take_modifiers(event.modifiers);
+        if (controls_)
+            keys_.take_modifiers(event.modifiers);
         return send_pointer(event);
     }
     if (!waiting_ && event.place == last_place_)
@@ -68,7 +75,12 @@ void view_input_t::flush() {
 void view_input_t::send_pointer(const view_pointer_event_t& event) {
     waiting_.reset(); // it is older, or this one itself
     last_place_ = event.place;
-    held_ = (held_ | (event.buttons & presses)) & ~((event.buttons & releases) >> 1);
+    pointer_guest_t::event_t shown = {event.place, event.buttons};
+    const bool is_release = held_ & (event.buttons & releases) >> 1; // of what is down over there
+    if (!is_release &&
+        std::ranges::any_of(guests_, [&](pointer_guest_t* guest) { return guest->take_pointer(shown); }))
+        return;
+    held_ = (held_ | (shown.buttons & presses)) & ~((shown.buttons & releases) >> 1);
     const auto coordinate = [](int value) {
         return static_cast<uint16_t>(std::clamp<int>(value, 0, most_coordinate));
     };
@@ -76,12 +88,12 @@ void view_input_t::send_pointer(const view_pointer_event_t& event) {
     record.x = coordinate(event.place.x);
     record.y = coordinate(event.place.y);
     record.wheel = event.wheel;
-    record.buttons = event.buttons | (event.wheel ? 0u : uint32_t{peer::pointer_t::no_wheel});
+    record.buttons = shown.buttons | (event.wheel ? 0u : uint32_t{peer::pointer_t::no_wheel});
     send(record);
 }
 
 void view_input_t::type(const string_t& text) {
-    if (!is_allowed_)
+    if (!controls_)
         return;
     if (capabilities_.has(peer::capability_t::string_input)) {
         peer::text_t record;
@@ -99,7 +111,7 @@ void view_input_t::type(const string_t& text) {
 }
 
 void view_input_t::press_extra_key(uint16_t key, bool is_down) {
-    if (!is_allowed_ || is_down == (key == extra_key_))
+    if (!controls_ || is_down == (key == extra_key_))
         return;
     peer::key_t record;
     if (const uint16_t held = std::exchange(extra_key_, is_down ? key : uint16_t{})) {
@@ -121,6 +133,12 @@ void view_input_t::press_ctrl_alt_del() {
 
 void view_input_t::release() {
     flush();
+    for (pointer_guest_t* const guest : guests_)
+        guest->let_go();
+    let_go_all();
+}
+
+void view_input_t::let_go_all() {
     keys_.release_keys();
     press_extra_key(extra_key_, false);
     for (uint32_t button = 1; held_; button <<= 1) {

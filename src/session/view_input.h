@@ -8,6 +8,7 @@
 #include "base/system/geometry.h"
 #include "base/threads/timers.h"
 #include "input/key_composer.h"
+#include "input/pointer_guest.h"
 #include "protocol/peer/records.h"
 
 namespace app {
@@ -29,8 +30,10 @@ public:
     view_input_t(send_t send, callable_t<void()> post_flush);
 
     void set_peer(peer::capability_flags_t capabilities, characters_t wanted);
-    // Whether he may control the other computer. Once he may not, all that he holds is let go.
-    void set_allowed(bool on);
+    void set_guests(std::vector<pointer_guest_t*> guests) { guests_ = std::move(guests); }
+    // Whether he may control the other computer, or at least point there. Once he may not control it, all
+    // that he holds is let go.
+    void set_allowed(bool controls, bool points);
 
     void set_dump(bool on) { dumps_ = on; } // has the log name his keys, but never characters
 
@@ -46,13 +49,16 @@ public:
 
 private:
     void send_pointer(const view_pointer_event_t& event);
+    void let_go_all();
     void send(peer::record_t& record);
 
     const log_source_t log_{"view input"};
     const send_t send_;
     key_composer_t keys_;
     peer::capability_flags_t capabilities_;
-    bool is_allowed_ = false;
+    std::vector<pointer_guest_t*> guests_;
+    bool controls_ = false;
+    bool points_ = false;
     bool dumps_ = false;
     uint8_t number_ = 0; // of the next record
     uint32_t held_ = 0;  // buttons, each by the bit with which it went down

@@ -16,7 +16,7 @@ class view_input : public testing::Test {
 protected:
     view_input() {
         input_.set_peer(peer::capability_flags_t(~uint64_t{0}), characters_t::accents);
-        input_.set_allowed(true);
+        input_.set_allowed(true, true);
     }
     void press(uint8_t keycode, uint32_t keysym) { input_.handle_key({keycode, keysym, 0, true}); }
 
@@ -60,7 +60,7 @@ TEST_F(view_input, lets_go_of_all_that_is_down) {
     EXPECT_EQ(sent(), "");
 
     hold();
-    input_.set_allowed(false); // the other user has taken the control away
+    input_.set_allowed(false, false); // the other user has taken the control away
     EXPECT_EQ(sent(), released);
     press(38, XKB_KEY_a);
     input_.handle_pointer({{1, 1}, pointer_t::left_down});

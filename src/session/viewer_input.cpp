@@ -1,5 +1,7 @@
 #include "session/viewer_input.h"
 
+#include <algorithm>
+
 #include "base/system/clocks.h"
 
 namespace app {
@@ -73,7 +75,16 @@ void viewer_input_t::apply_settings() {
                     use_unicode_keys() ? characters_t::all
                     : is_by_place      ? characters_t::none
                                        : characters_t::accents);
-    input_.set_allowed(is_running_ && input.is_allowed() && input.is_enabled());
+    const bool can_point =
+        session_.permission_state(permission_id_t::user_pointer).is_active() ||
+        std::ranges::any_of(guests_, [](pointer_guest_t* guest) { return guest->wants_pointer(); });
+    const bool is_on = is_running_ && input.is_enabled(); // unless he has switched it off himself
+    input_.set_allowed(is_on && input.is_allowed(), is_on && (input.is_allowed() || can_point));
+}
+
+void viewer_input_t::set_guests(const std::vector<pointer_guest_t*>& guests) {
+    guests_ = guests;
+    input_.set_guests(guests);
 }
 
 bool viewer_input_t::use_unicode_keys() const {

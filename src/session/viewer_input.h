@@ -27,6 +27,7 @@ public:
     void send_text(const string_t& text) { input_.type(text); }
     void release() { input_.release(); } // the view has lost the focus, or the screen
     bool use_unicode_keys() const;       // what is typed there are characters: the keyboards differ
+    void set_guests(const std::vector<pointer_guest_t*>& guests);
     void apply_settings();
     uint64_t refused_ms() const {
         return refused_ms_;
@@ -57,6 +58,7 @@ private:
     std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
     std::optional<uint32_t> own_layout_;
 
+    std::vector<pointer_guest_t*> guests_;
     borrowed_keys_t borrowed_keys_;
     view_input_t input_;
     std::optional<keyboard_layout_watch_t> layout_; // the last: it calls at once

@@ -7,6 +7,7 @@
 #include "ui/session/session_menus.h"
 #include "ui/session/session_status.h"
 #include "ui/tunnels/tunnel_parts.h"
+#include "ui/whiteboard/whiteboard_parts.h"
 
 namespace app {
 
@@ -15,10 +16,16 @@ namespace {
 constexpr session_parts_t::piece_t status[] = {
     refusal_text, privacy_icon, line_icon, tunnel_question, message_in_session};
 
-constexpr session_parts_t::piece_t tools[] = {
-    chat_button, actions_button, keyboard_button, display_button, permissions_button, recording_button};
+constexpr session_parts_t::piece_t tools[] = {chat_button,
+                                              actions_button,
+                                              keyboard_button,
+                                              display_button,
+                                              permissions_button,
+                                              whiteboard_button,
+                                              recording_button};
 
 constexpr session_parts_t::panel_t panels[] = {vpn_panel};
+constexpr session_parts_t::piece_t strips[] = {whiteboard_tools};
 
 constexpr session_parts_t::items_t actions[] = {
     elevation_item, switch_sides_item, ctrl_alt_del_item, screenshot_item, tunnel_item, restart_item};
@@ -32,6 +39,7 @@ constexpr session_parts_t::farewell_t farewell[] = {comment_box, message_at_end}
 constexpr session_parts_t session_parts = {.status = status,
                                            .tools = tools,
                                            .panels = panels,
+                                           .strips = strips,
                                            .farewell = farewell,
                                            .actions = actions,
                                            .keyboard = keyboard,

@@ -17,7 +17,8 @@ struct session_parts_t {
 
     std::span<const piece_t> status = {};      // pictures in the address field
     std::span<const piece_t> tools = {};       // buttons beside it
-    std::span<const panel_t> panels = {};      // beside the screen
+    std::span<const panel_t> panels = {};      // in place of the screen
+    std::span<const piece_t> strips = {};      // beside it; each shows and hides itself
     std::span<const piece_t> below = {};       // it
     std::span<const farewell_t> farewell = {}; // in the dialog that tells how the session has ended
 

@@ -53,7 +53,8 @@ void session_page_t::build() {
         grab_.release();
     });
     area_.on_focus({this, &session_page_t::on_focus});
-    content().add(grow(area_));
+    screen_.add(grow(area_));
+    content().add(grow(screen_));
 
     const auto add_pieces = [this](box_t& to, std::span<const session_parts_t::piece_t> parts) {
         pieces_t pieces;
@@ -67,6 +68,7 @@ void session_page_t::build() {
     };
     status_pieces_ = add_pieces(status_, parts_of(*this).status);
     frame().status().add(status_);
+    strip_pieces_ = add_pieces(screen_, parts_of(*this).strips);
 
     for (const session_parts_t::panel_t part : parts_of(*this).panels) {
         if (auto made = part(*this))
@@ -205,12 +207,15 @@ void session_page_t::update_status() {
         piece->set_visible(is_live || piece->stays());
         piece->refresh();
     }
+    for (const auto& strip : strip_pieces_)
+        strip->refresh();
     for (const auto& panel : panels_)
         panel->refresh();
 
     update_grab();
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
-    view_.set_pointer_mode(remote_pointer_t(std::min(session().settings().show_remote_cursor.get(), 2u)));
+    view_.set_pointer_mode(
+        remote_pointer_mode_t(std::min(session().settings().show_remote_cursor.get(), 2u)));
     const int32_t active = shown.screen().active_monitor();
     for (size_t index = 0; index < tabs_.size(); ++index) {
         tabs_[index]->set_on(index == wanted_);
@@ -356,7 +361,7 @@ void session_page_t::select_monitor(uint8_t index) {
 
 void session_page_t::select_panel(const session_panel_t& panel) {
     shown_panel_ = &panel;
-    area_.set_visible(false);
+    screen_.set_visible(false);
     for (size_t index = 0; index < panels_.size(); ++index) {
         panels_[index]->set_visible(panels_[index].get() == &panel);
         panel_buttons_[index]->set_on(panels_[index].get() == &panel);
@@ -372,7 +377,7 @@ void session_page_t::show_screen() {
         panels_[index]->set_visible(false);
         panel_buttons_[index]->set_on(false);
     }
-    area_.set_visible(true);
+    screen_.set_visible(true);
 }
 
 void session_page_t::adapt_resolution(bool on) {

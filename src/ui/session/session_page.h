@@ -17,7 +17,7 @@ namespace app {
 // A session, as its viewer sees and uses it: the other computer's screen under his pointer and keys, and in
 // the window's header what there is to know and to choose.
 //
-//   [address    privacy  line ]  1 2  actions  keyboard  display  permissions
+//   [address    privacy  line ]  1 2  actions  keyboard  display  permissions  whiteboard
 //   +-----------------------------------------------------------------------+
 //   |        the screen, a panel of a subject, or a dialog in its place     |
 //
@@ -87,6 +87,7 @@ private:
     void show_header(bool on);
 
     ui_timer_t away_{{this, &session_page_t::on_away}}; // since the focus has gone
+    row_t screen_{{.spacing = 5}};                      // with strips beside it
     gl_area_t area_;
     view_port_t view_{area_};
     keyboard_grab_t grab_{area_};
@@ -109,6 +110,7 @@ private:
     pieces_t status_pieces_;
     pieces_t tool_pieces_;
     pieces_t below_pieces_;
+    pieces_t strip_pieces_;
     std::vector<std::unique_ptr<session_panel_t>> panels_;
     const session_panel_t* shown_panel_ = nullptr; // in place of the screen
 

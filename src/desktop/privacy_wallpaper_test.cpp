@@ -1,0 +1,122 @@
+#include "desktop/privacy_wallpaper.h"
+
+#include <gio/gio.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "base/files/directories.h"
+#include "base/files/test_support.h"
+#include "base/threads/msg_loop.h"
+#include "base/threads/test_support.h"
+
+namespace app {
+namespace {
+
+constexpr const char* own_picture = "/home/anna/Pictures/cat.jpg";
+
+class privacy_wallpaper : public testing::Test {
+protected:
+    privacy_wallpaper() {
+        settings_.add_text_layer(layer_id_t::defaults,
+                                 "kl.privacy.wallpaper.mode=0\nkl.privacy.wallpaper.color=#336699FF\n"
+                                 "kl.privacy.wallpaper.path=\n");
+        settings_.add_file_layer(layer_id_t::user, folder_ / "user.conf", 0600);
+        ui_.start("ui");
+        set("picture-filename", own_picture);
+        set("primary-color", "#112233");
+        make();
+    }
+    ~privacy_wallpaper() override { wallpaper_.reset(); }
+
+    static void SetUpTestSuite() { // a desktop's settings are read once in a process
+        static const scratch_dir_t folder;
+        setenv("XDG_CURRENT_DESKTOP", "MATE", 1);
+        setenv("GSETTINGS_BACKEND", "keyfile", 1);
+        setenv("XDG_CONFIG_HOME", folder.path().c_str(), 1);
+        directories_t found;
+        found.user_config = folder.path().c_str();
+        dirs_setup(found);
+    }
+
+    void make() { wallpaper_.emplace(settings_, ui_); }
+    void configure(const char* key, const char* value) { settings_.write(layer_id_t::user, key, value); }
+    void see(bool on) {
+        wallpaper_->set_seen(on);
+        ui_.send([] {});
+    }
+    static void set(const char* key, const char* value) {
+        GSettings* const settings = g_settings_new("org.mate.background");
+        g_settings_set_string(settings, key, value);
+        g_object_unref(settings);
+    }
+    static std::string get(const char* key) {
+        GSettings* const settings = g_settings_new("org.mate.background");
+        char* const value = g_settings_get_string(settings, key);
+        const std::string text = value;
+        g_free(value);
+        g_object_unref(settings);
+        return text;
+    }
+
+    const scratch_dir_t folder_;
+    config_store_t settings_;
+    msg_loop_t ui_;
+    std::optional<privacy_wallpaper_t> wallpaper_;
+};
+
+TEST_F(privacy_wallpaper, is_there_while_somebody_sees_the_desktop) {
+    configure("kl.privacy.wallpaper.mode", "1");
+    EXPECT_EQ(get("picture-filename"), own_picture);
+    see(true);
+    EXPECT_EQ(get("picture-filename"), "");
+    EXPECT_EQ(get("primary-color"), "#336699");
+    configure("kl.privacy.wallpaper.path", "/a picture 100%.png");
+    configure("kl.privacy.wallpaper.mode", "2");
+    EXPECT_TRUE(eventually([&] { return get("picture-filename") == "/a picture 100%.png"; }));
+    configure("kl.privacy.wallpaper.path", ""); // the user's own
+    EXPECT_TRUE(eventually([&] { return get("picture-filename") == own_picture; }));
+    EXPECT_TRUE(eventually([&] { return get("primary-color") == "#112233"; }));
+    configure("kl.privacy.wallpaper.mode", "1");
+    EXPECT_TRUE(eventually([&] { return get("picture-filename").empty(); }));
+    see(false);
+    EXPECT_EQ(get("picture-filename"), own_picture);
+}
+
+TEST_F(privacy_wallpaper, leaves_alone_what_it_has_not_replaced) {
+    see(true);
+    set("picture-filename", "/new.jpg"); // the user chooses another one meanwhile
+    see(false);
+    EXPECT_EQ(get("picture-filename"), "/new.jpg");
+}
+
+TEST_F(privacy_wallpaper, comes_back_after_a_killed_process) {
+    const std::string saved = user_config_path("wallpaper.conf").c_str();
+    configure("kl.privacy.wallpaper.mode", "1");
+    see(true);
+    rescue_wallpaper(); // the process lives
+    EXPECT_EQ(get("picture-filename"), "");
+    std::filesystem::copy_file(saved, saved + ".old");
+    wallpaper_.reset();
+    EXPECT_EQ(get("picture-filename"), own_picture);
+    EXPECT_FALSE(std::filesystem::exists(saved));
+
+    const auto kill = [&] {
+        std::filesystem::copy_file(saved + ".old", saved);
+        set("picture-filename", "");
+        set("primary-color", "#336699");
+    };
+    kill();
+    rescue_wallpaper();
+    EXPECT_EQ(get("picture-filename"), own_picture);
+    EXPECT_EQ(get("primary-color"), "#112233");
+    kill(); // and the next session begins at once
+    make();
+    see(true);
+    see(false);
+    EXPECT_EQ(get("picture-filename"), own_picture);
+    std::filesystem::remove(saved + ".old");
+}
+
+} // namespace
+} // namespace app

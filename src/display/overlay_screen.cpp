@@ -1,0 +1,175 @@
+#include "display/overlay_screen.h"
+
+#include <X11/Xlib.h>
+#include <X11/extensions/Xfixes.h>
+
+#include <algorithm>
+#include <memory>
+#include <span>
+
+#include "base/errors/call_logged.h"
+#include "base/text/format.h"
+#include "display/overlay_window.h"
+
+namespace app {
+
+namespace {
+
+constexpr int events[] = {ConfigureNotify, MapNotify, UnmapNotify, DestroyNotify};
+constexpr int64_t look_pause_us = 1'000'000 / 60;
+
+// Another program may want to be above all as well, such as a locked screen.
+constexpr uint32_t most_raises = 5;
+constexpr int64_t raises_period_us = 10'000'000;
+
+} // namespace
+
+overlay_screen_t::overlay_screen_t(x_dispatcher_t& x11) : x11_(x11) {
+    x11_.send([this] {
+        Display* const display = x11_.display();
+        compositor_atom_ =
+            XInternAtom(display, string_format("_NET_WM_CM_S%i", DefaultScreen(display)).c_str(), False);
+        int event_base = 0, error_base = 0;
+        if (XFixesQueryExtension(display, &event_base, &error_base)) {
+            selection_event_ = event_base + XFixesSelectionNotify;
+            x11_.add_handler(selection_event_, {this, &overlay_screen_t::on_selection});
+            XFixesSelectSelectionInput(display,
+                                       x11_.root_window(),
+                                       compositor_atom_,
+                                       XFixesSetSelectionOwnerNotifyMask |
+                                           XFixesSelectionWindowDestroyNotifyMask |
+                                           XFixesSelectionClientCloseNotifyMask);
+        }
+        is_composited_ = XGetSelectionOwner(display, compositor_atom_) != 0;
+        for (const int event : events)
+            x11_.add_handler(event, {this, &overlay_screen_t::on_windows});
+        x11_.watch_add(timer_, {this, &overlay_screen_t::look});
+    });
+}
+
+overlay_screen_t::~overlay_screen_t() {
+    x11_.remove_handler(selection_event_, this);
+    for (const int event : events)
+        x11_.remove_handler(event, this);
+    x11_.watch_remove(timer_);
+}
+
+void overlay_screen_t::add_listener(callable_t<void()> listener) {
+    x11_.send([&] { listeners_.push_back(listener); });
+}
+
+void overlay_screen_t::remove_listener(const void* bound_object) {
+    x11_.send([&] {
+        std::erase_if(listeners_,
+                      [&](const auto& listener) { return listener.bound_object() == bound_object; });
+    });
+}
+
+void overlay_screen_t::on_selection(XEvent& event) {
+    const auto& change = reinterpret_cast<const XFixesSelectionNotifyEvent&>(event);
+    if (change.selection != compositor_atom_)
+        return;
+    const bool is_there = XGetSelectionOwner(x11_.display(), compositor_atom_) != 0;
+    if (is_composited_.exchange(is_there) == is_there)
+        return;
+    for (const auto& listener : std::vector(listeners_))
+        call_logged(log_, [&] { listener(); });
+}
+
+void overlay_screen_t::keep_clear(unsigned long window, bool on) {
+    if (on) {
+        clear_windows_.push_back(window);
+        x11_.select_input(window, StructureNotifyMask);
+    } else {
+        std::erase(clear_windows_, window);
+    }
+    look();
+}
+
+void overlay_screen_t::add(overlay_window_t& window) {
+    x11_.select_input(x11_.root_window(), SubstructureNotifyMask);
+    shown_.insert(std::ranges::upper_bound(shown_, window.level_, {}, &overlay_window_t::level_), &window);
+    clear_places_ = find_clear_places();
+}
+
+void overlay_screen_t::remove(overlay_window_t& window) {
+    std::erase(shown_, &window);
+}
+
+void overlay_screen_t::on_windows(XEvent& event) {
+    const bool is_own = std::ranges::any_of(
+        shown_, [&](const overlay_window_t* window) { return window->window_ == event.xconfigure.window; });
+    if (shown_.empty() || is_own || std::exchange(is_looking_soon_, true))
+        return;
+    timer_.schedule(static_cast<uint64_t>(std::max<int64_t>(look_pause_us - since_look_.elapsed(), 0)));
+}
+
+void overlay_screen_t::look() {
+    is_looking_soon_ = false;
+    since_look_.restart();
+    if (shown_.empty())
+        return;
+    std::vector<rect_t> places = find_clear_places();
+    if (places != clear_places_) {
+        clear_places_ = std::move(places);
+        for (overlay_window_t* const window : shown_)
+            window->apply_shape();
+    }
+    raise();
+    XFlush(x11_.display());
+}
+
+std::vector<rect_t> overlay_screen_t::find_clear_places() const {
+    Display* const display = x11_.display();
+    std::vector<rect_t> places;
+    for (const Window window : clear_windows_) {
+        XWindowAttributes attributes;
+        int x = 0, y = 0;
+        Window child = 0;
+        if (XGetWindowAttributes(display, window, &attributes) && attributes.map_state == IsViewable &&
+            XTranslateCoordinates(display, window, x11_.root_window(), 0, 0, &x, &y, &child))
+            places.emplace_back(point_t{x, y}, extent_t{attributes.width, attributes.height});
+    }
+    return places;
+}
+
+// A new window lies above all others, and so does one that its manager raises.
+void overlay_screen_t::raise() {
+    if (windows_above() == above_)
+        return;
+    if (since_raises_.elapsed() > raises_period_us) {
+        since_raises_.restart();
+        raises_ = 0;
+    }
+    if (raises_++ >= most_raises)
+        return;
+    for (const overlay_window_t* const window : shown_)
+        XRaiseWindow(x11_.display(), window->window_);
+    above_ = windows_above(); // such as that on which a compositing manager paints
+}
+
+// Those of others that can be seen above the lowest overlay.
+std::vector<unsigned long> overlay_screen_t::windows_above() const {
+    Display* const display = x11_.display();
+    Window root = 0, parent = 0, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(display, x11_.root_window(), &root, &parent, &children, &count))
+        return {};
+    const std::unique_ptr<Window, decltype(&XFree)> guard(children, &XFree);
+    std::vector<unsigned long> above;
+    size_t left = shown_.size();
+    for (const std::span all(children, count); count > 0 && left > 0; --count) {
+        const Window window = all[count - 1];
+        if (std::ranges::any_of(shown_, [&](const auto* own) { return own->window_ == window; })) {
+            --left;
+            continue;
+        }
+        XWindowAttributes attributes;
+        if (XGetWindowAttributes(display, window, &attributes) && attributes.map_state == IsViewable &&
+            attributes.c_class == InputOutput)
+            above.push_back(window);
+    }
+    return above;
+}
+
+} // namespace app

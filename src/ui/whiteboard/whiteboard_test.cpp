@@ -1,0 +1,31 @@
+#include "channels/whiteboard/whiteboard_pen.h"
+#include "ui/main/test_main_window.h"
+
+namespace app {
+namespace {
+
+class whiteboard_tools : public main_window_test_t {
+protected:
+    whiteboard_tools() { features.push_back(feature<whiteboard_pen_t>()); }
+};
+
+TEST_F(whiteboard_tools, stand_beside_the_picture_while_he_may_draw) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_FALSE(desktop.shows("Whiteboard"));
+        host.set_permission(permission_id_t::whiteboard, true);
+        desktop.click("Whiteboard");
+        desktop.wait_for("Erase All");
+        desktop.click("Close");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Erase All"); }));
+        desktop.click("Whiteboard");
+        desktop.wait_for("Erase All");
+        host.set_permission(permission_id_t::whiteboard, false);
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Erase All") && !desktop.shows("Whiteboard"); }));
+    });
+}
+
+} // namespace
+} // namespace app

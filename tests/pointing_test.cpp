@@ -1,0 +1,91 @@
+#include <gtest/gtest.h>
+
+#include "test_people.h"
+#include "test_viewer.h"
+
+// Somebody shows another one the way on his own screen.
+namespace app {
+namespace {
+
+using pointing = machines_test_t;
+
+// Where his pointer is over there, when it has come to rest.
+point_t place_there(const person_t& viewer, const person_t& host, point_t place) {
+    viewer.desktop.run({"xdotool", "mousemove", std::to_string(place.x), std::to_string(place.y)});
+    point_t there{-1, -1};
+    for (int still = 0; still < 10;) {
+        sleep_ms(100);
+        const point_t now = pointer_state(host.desktop).place;
+        still = now == there ? still + 1 : 0;
+        there = now;
+    }
+    return there;
+}
+
+// The few pixels around the place: a line there may be a pixel off, where his view is smaller.
+std::string look_at(const person_t& person, point_t place) {
+    Display* const display = XOpenDisplay(person.desktop.display().c_str());
+    XImage* const image =
+        XGetImage(display, DefaultRootWindow(display), place.x - 4, place.y - 4, 9, 9, AllPlanes, ZPixmap);
+    const std::string pixels(image->data, size_t{9} * static_cast<size_t>(image->bytes_per_line));
+    XDestroyImage(image);
+    XCloseDisplay(display);
+    return pixels;
+}
+
+TEST_F(pointing, draws_where_he_sees_it_without_control) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    const child_process_t line = viewer.machine.run([] {
+        const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = 150});
+        pause();
+    });
+    const child_process_t manager = host.start({"xcompmgr"});
+    viewer.open_window();
+    host.open_window();
+    host.own_address();
+    viewer.call("127.0.0.1:7071");
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+
+    viewer.desktop.click("Whiteboard");
+    viewer.desktop.click("Control");
+    EXPECT_TRUE(viewer.leads(host));
+    constexpr point_t left{300, 500}, right{500, 500};
+    const point_t left_there = place_there(viewer, host, left),
+                  right_there = place_there(viewer, host, right);
+    ASSERT_GT(right_there.x, left_there.x + 100);
+    host.turn_to_callers();
+    host.desktop.click("Allow to take control");
+    host.desktop.run({"xdotool", "getactivewindow", "windowminimize"}); // nobody draws on it
+    const point_t pointer = place_there(viewer, host, left);
+
+    viewer.desktop.click("Circle");
+    viewer.desktop.move(left);
+    const std::string left_before = look_at(host, left_there), right_before = look_at(host, right_there);
+    viewer.desktop.hold();
+    viewer.desktop.move({400, 450});
+    viewer.desktop.move(right);
+    viewer.desktop.release();
+    EXPECT_TRUE(eventually([&] {
+        return look_at(host, left_there) != left_before && look_at(host, right_there) != right_before;
+    }));
+    EXPECT_EQ(pointer_state(host.desktop).place, pointer);
+
+    viewer.desktop.click("Erase All");
+    EXPECT_TRUE(eventually([&] { return look_at(host, left_there) == left_before; }));
+
+    // With the arrow, he only points.
+    viewer.desktop.click("Control");
+    const std::string arrow_before = look_at(host, right_there + point_t{5, 10});
+    EXPECT_TRUE(eventually([&] {
+        viewer.desktop.move({400, 400});
+        viewer.desktop.move(right);
+        sleep_ms(600);
+        return look_at(host, right_there + point_t{5, 10}) != arrow_before;
+    }));
+    EXPECT_EQ(pointer_state(host.desktop).place, pointer);
+}
+
+} // namespace
+} // namespace app
