@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/system/version.h"
 #include "input/test_typing.h"
 #include "net/test_network.h"
 
@@ -25,6 +26,9 @@ public:
         : desktop(desktop_of(machine, server)) {
         machine.connect_screen(desktop);
         desktop.start_window_manager();
+        machine.output("umask 077; mkdir ~/.kelvane; echo kl.ui.install.new_update=" +
+                           std::string(version_text) + " >~/.kelvane/user.conf", // he has read what is new
+                       user);
     }
     std::vector<std::string> environment() const {
         const std::string folder = std::filesystem::path(desktop.path("")).parent_path().filename();

@@ -3,6 +3,7 @@
 #include "app/command_line.h"
 #include "app/installation.h"
 #include "base/system/clocks.h"
+#include "base/system/version.h"
 #include "base/test_desktop.h"
 #include "security/permission_profiles.h"
 #include "test_answer.h"
@@ -24,9 +25,15 @@ protected:
 
     installation_t installation(const std::string& computer) const {
         const std::string folder = desktop.path(computer.c_str());
+        const bool is_new = !std::filesystem::exists(folder);
         for (const std::string& made : {folder, folder + "/user", folder + "/system"}) {
             std::filesystem::create_directory(made);
             EXPECT_EQ(chown(made.c_str(), ordinary_user_id, ordinary_user_id), 0);
+        }
+        if (is_new && has_read_news) {
+            const std::string settings = folder + "/user/user.conf";
+            write_file(settings, "kl.ui.install.new_update=" + std::string(version_text) + "\n");
+            EXPECT_EQ(chown(settings.c_str(), ordinary_user_id, ordinary_user_id), 0);
         }
         return installation_t({.user = string_t(folder) + "/user", .system = string_t(folder) + "/system"});
     }
@@ -69,12 +76,14 @@ protected:
         desktop.press("Return");
     }
 
+    bool has_read_news = true; // the user, of this version
     test_desktop_t desktop{{1280, 860}};
 };
 
 TEST_F(main_window, calls_what_is_typed_at_once_and_says_how_it_ends) {
+    has_read_news = false;
     const child_process_t program = start("own");
-    desktop.wait_for("Remote Device");
+    desktop.wait_for("Flexible Session Recording");
     desktop.type("127.0.0.1:9"); // the service is still starting
     desktop.press("Return");
     desktop.wait_for("Client Offline");

@@ -38,6 +38,7 @@ public:
     frontend_t& operator=(const frontend_t&) = delete;
 
     void call(const command_line_args_t& arguments); // whom the command line names, or the recording
+    void greet() { window_->greet(); }
     void show_settings(uint32_t number) { window_->show_page(main_page_kind_t::settings, number); }
 
 private:
@@ -144,6 +145,9 @@ int run_frontend(const process_start_t& start, const role_t& role) {
         made->call(start.arguments);
         if (role.mode == mode::settings || start.arguments.show_settings)
             made->show_settings(start.arguments.settings_type);
+        else if (role.mode == mode::frontend && start.arguments.connect_address.is_empty() &&
+                 start.arguments.play_file.is_empty() && !start.arguments.silent) // else nobody has opened it
+            made->greet();
         ui.run();
         return 0;
     } catch (const exception_t& exception) {

@@ -1,6 +1,7 @@
 #include "app/subjects.h"
 
 #include "roster/address_service.h"
+#include "roster/alias_service.h"
 #include "roster/book_service.h"
 #include "roster/discovery_service.h"
 #include "roster/online_service.h"
@@ -22,6 +23,7 @@ std::unique_ptr<service_subject_t> subject(service_process_t& process, ipc_recor
 
 std::span<const service_subject_maker_t> service_subjects() {
     static constexpr service_subject_maker_t all[] = {subject<address_service_t>,
+                                                      subject<alias_service_t>,
                                                       subject<book_service_t>,
                                                       subject<discovery_service_t>,
                                                       subject<online_service_t>,

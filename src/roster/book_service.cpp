@@ -9,16 +9,16 @@ using vorlix::vorlix_client;
 
 book_service_t::book_service_t(service_process_t& process, ipc_record_table_t& table)
     : process_(process), relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
-    table.serve<ipc::book_request_t>(ipc_sender_t::anybody,
-                                     [this](ipc_port_t& window, const ipc::book_request_t& asked) {
-                                         windows_.insert(&window);
-                                         new_.push_back({&window,
-                                                         asked.number,
-                                                         !asked.token.is_empty() || may_use_own_books(window),
-                                                         asked.token,
-                                                         asked.request});
-                                         fiber_->post(make_ref<asked_msg_t>());
-                                     });
+    table.serve<ipc::book_request_t>(
+        ipc_sender_t::anybody, [this](ipc_port_t& window, const ipc::book_request_t& asked) {
+            windows_.insert(&window);
+            new_.push_back({&window,
+                            asked.number,
+                            !asked.token.is_empty() || may_use_own_books(process_.processes(), window),
+                            asked.token,
+                            asked.request});
+            fiber_->post(make_ref<asked_msg_t>());
+        });
     table.on_gone([this](const ipc_port_t& window) {
         windows_.erase(const_cast<ipc_port_t*>(&window));
         for (std::deque<question_t>* const questions : {&new_, &sent_}) {
@@ -73,10 +73,10 @@ void book_service_t::run() {
     patience_.unbind();
 }
 
-bool book_service_t::may_use_own_books(const ipc_port_t& window) const {
+bool book_service_t::may_use_own_books(const ipc_service_t& processes, const ipc_port_t& window) {
     const auto active = active_login_session();
     const bool is_somebodys = active && !active->is_login_screen && active->user_id != 0;
-    return !is_somebodys || process_.processes().may_send(window.process(), ipc_sender_t::user_at_screen);
+    return !is_somebodys || processes.may_send(window.process(), ipc_sender_t::user_at_screen);
 }
 
 void book_service_t::send_new() {

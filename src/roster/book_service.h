@@ -23,6 +23,9 @@ public:
     static constexpr uint32_t patience_ms = 20000;  // with a relay that doesn't answer
     static constexpr uint32_t max_questions = 1000; // of a window, without an answer yet
 
+    // Whether the computer's own books, and all that its users share at the relay, are this window's user's.
+    static bool may_use_own_books(const ipc_service_t& processes, const ipc_port_t& window);
+
 private:
     FIBER_MSG(asked_msg_t);
     FIBER_MSG(login_msg_t); // another user sits at the screen
@@ -42,7 +45,6 @@ private:
     void answer(const question_t& question, result_t result, ref_ptr<packet_t> response = {});
     void finish(uint32_t id, result_t result, const ref_ptr<packet_t>& response = {});
     void tell(const array_t<uint64_t>& books, const ipc_port_t* changed_by = nullptr) const;
-    bool may_use_own_books(const ipc_port_t& window) const;
 
     service_process_t& process_;
     const ref_ptr<vorlix::vorlix_client> relay_;

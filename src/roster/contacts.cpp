@@ -118,7 +118,7 @@ void contacts_t::change(const change_t& change) {
         port_.post(changed_);
 }
 
-roster_items_t contacts_t::search(char_view_t text) const {
+roster_items_t contacts_t::search(char_view_t text, size_t most) const {
     const auto lower = [](string_t mixed) {
         mixed.to_lower();
         return mixed;
@@ -131,7 +131,7 @@ roster_items_t contacts_t::search(char_view_t text) const {
     }
     const string_t wanted = lower(text);
     roster_items_t found;
-    for (size_t i = 0; i < all_.size(); ++i) {
+    for (size_t i = 0; i < all_.size() && found.size() < most; ++i) {
         if (searched_[i].find(wanted) != string_t::not_found)
             found.push_back(all_[i]);
     }
@@ -143,6 +143,10 @@ std::optional<roster_item_t> contacts_t::find(char_view_t address) const {
     const auto found =
         std::ranges::find_if(all_, [&](const roster_item_t& item) { return is_same(wanted, item); });
     return found == all_.end() ? std::nullopt : std::optional(*found);
+}
+
+roster_item_t contacts_t::item_of(char_view_t address) const {
+    return find(address).value_or(item_for(vorlix::endpoint_t(address)));
 }
 
 void contacts_t::note_call(char_view_t address, uint32_t id) {

@@ -26,11 +26,13 @@ public:
     const roster_items_t& favorites() const { return lists_.favorites; }
     const roster_items_t& all() const { return all_; } // each once, the favourites first
     // Those of all() whose ID, alias, address or name holds the text, in letters of either case.
-    roster_items_t search(char_view_t text) const;
-    std::optional<roster_item_t> find(char_view_t address) const; // as typed
+    roster_items_t search(char_view_t text, size_t most = SIZE_MAX) const; // the first ones
+    std::optional<roster_item_t> find(char_view_t address) const;          // as typed
+    roster_item_t item_of(char_view_t address) const;                      // that one, or a new one
     bool is_favorite(const roster_item_t& item) const { return favorites_index_.contains(item); }
 
     void note_call(char_view_t address, uint32_t id = 0); // the ID for an alias, if the relay vouches for it
+    bool has_favorites() const { return has_favorites_.get(); } // the user may have some
     void set_favorite(const roster_items_t& items, bool on);
     void rename(const roster_item_t& item, const string_t& name); // "" takes the name away
     void remove_recent(const roster_items_t& items);

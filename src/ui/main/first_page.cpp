@@ -1,83 +1,103 @@
 #include "ui/main/first_page.h"
 
-#include <gtk/gtk.h>
-
-#include "ui/main/invitation.h"
-#include "ui/toolkit/button.h"
-#include "ui/toolkit/clipboard.h"
+#include "base/system/platform.h"
+#include "base/system/version.h"
+#include "config/custom_build.h"
+#include "ui/main/groups.h"
+#include "ui/settings/names.h"
+#include "ui/toolkit/page_area.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 namespace {
 
-constexpr extent_t group_size = {434, -1};
-constexpr text_style_t small = {.font = "DejaVu Sans Light 10", .color = dark_grey, .wraps = true};
+constexpr int32_t column_width = 260;
+constexpr color_t news_blue = rgb(47, 116, 233);
+constexpr uint32_t message_channels[] = {0, 10, 11, 12, 13, 1, 20, 21, 22, 23}; // in this order
 
-color_t color_of(config_store_t& settings, const char* key) {
-    return setting_t<color_t>(settings, layer_id_t::none, key).get();
+struct link_tile_t {
+    color_t color;
+    const char* drawing;
+    string_t title;
+    const char* text;
+    const char* action = nullptr;
+};
+
+// A tile that leads somewhere, wherever one clicks it.
+std::unique_ptr<widget_t> link_tile(const link_tile_t& tile, callable_t<void()> clicked) {
+    constexpr text_style_t text = {.font = "DejaVu Sans Light 10", .color = white, .wraps = true};
+    auto content = column({.spacing = 5,
+                           .border = 10,
+                           .size = single_tile,
+                           .panel = {.background = tile.color,
+                                     .watermark = {tile.drawing, 55, {255, 255, 255, 38}},
+                                     .watermark_at = {140, 80}}},
+                          label(tile.title, {.font = "DejaVu Sans Bold 12", .color = white, .wraps = true}),
+                          label(tr(tile.text), text));
+    if (tile.action) {
+        text_style_t action = text;
+        action.is_underlined = true;
+        content->add(label(tr(tile.action), action));
+    }
+    return link_area(std::move(content), std::move(clicked));
 }
 
-std::unique_ptr<label_t> title(const char* key, color_t color) {
-    return label(tr(key), {.font = "DejaVu Sans 14", .color = color});
+picture_t custom_logo() {
+    const auto logo = find_builtin_blob("custom_logo");
+    return logo ? decode_picture({reinterpret_cast<const uint8_t*>(logo->data()), logo->size()})
+                : picture_t();
 }
 
 string_array_t observed_keys() {
     string_array_t keys = own_address_keys();
-    keys.append_all({"kl.features.", "kl.roster.adv_view", "kl.ui.show_connect_group"});
+    keys.append_all(
+        {"kl.features.", "kl.roster.adv_view", "kl.ui.show_connect_group", "kl.vorlix.cur_version"});
     return keys;
 }
 
 } // namespace
 
-first_page_t::first_page_t(application_t& application, callable_t<void()> call)
-    : column_t({.panel = {.background = page_grey}}), application_(application),
-      settings_(application.surroundings().settings),
-      share_menu_({{.text = tr("kl.connect.share.clipboard"),
-                    .drawing = {"contact"},
-                    .chosen = {this, &first_page_t::copy_address}},
-                   {.text = tr("kl.connect.share.invitation"),
-                    .drawing = {"speech_bubble"},
-                    .chosen = {this, &first_page_t::copy_invitation}},
-                   {.text = tr("kl.connect.share.email"),
-                    .drawing = {"envelope"},
-                    .chosen = {this, &first_page_t::invite}}}),
-      own_help_("", small), invitation_({.spacing = 5}), copied_(tr("kl.connect.share.email.copied"), small),
-      own_group_(), address_({.font = "DejaVu Sans 12"}, call), connect_group_(),
-      port_(application.surroundings().ui), observer_(settings_, observed_keys(), [this] {
+first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t<void()> call,
+                           callable_t<void(uint32_t)> call_for)
+    : column_t({.panel = {.background = page_grey}}), frame_(frame),
+      settings_(frame.application().surroundings().settings), contacts_(contacts),
+      connect_group_(frame.application(), std::move(call), std::move(call_for)),
+      password_(link_tile(
+          {.color = group_color(settings_, "kl.ui.id_group.color"),
+           .drawing = "padlock",
+           .title = tr("kl.connect.share.set_passwd"),
+           .text = "kl.connect.share.set_passwd.detail"},
+          [&frame] { frame.show_page(main_page_kind_t::settings, settings_number::set_password); })),
+      news_(link_tile({.color = news_blue,
+                       .drawing = "star_filled",
+                       .title = string_format(runtime_format(tr("kl.connect.feature.whats_new.title")),
+                                              program_version().major, program_version().minor),
+                       .text = "kl.connect.feature.whats_new.info",
+                       .action = "kl.connect.feature.whats_new.action"},
+                      [&frame] { frame.show_page(main_page_kind_t::welcome); })),
+      left_column_({.size = {column_width, -1},
+                    .panel = {.frame = line_grey, .top = false, .bottom = false, .left = false}}),
+      dialogs_(row({}, left_column_,
+                   grow(std::make_unique<page_area_t>(content_, [this] { actions_.deselect_all(); })))),
+      actions_(frame, contacts, dialogs_),
+      nearby_("kl.abook.view.title.discovered", entry_place_t::nearby, 3, actions_),
+      favorites_("kl.abook.view.title.favorites", entry_place_t::contacts, 4, actions_),
+      recent_("kl.abook.view.title.recent", entry_place_t::contacts, 4, actions_),
+      watch_(frame.computers().neighbours.watch({this, &first_page_t::show_neighbours})),
+      port_(frame.application().surroundings().ui), observer_(settings_, observed_keys(), [this] {
           port_.post({this, &first_page_t::refresh});
       }) {
-    const callable_t<void()> invite{this, &first_page_t::invite};
-    const color_t own_color = color_of(settings_, "kl.ui.id_group.color");
-    const color_t connect_color = color_of(settings_, "kl.ui.connect_group.color");
-
-    own_address_.on_menu([this] { share_menu_.show_for(own_address_); });
-    invitation_.add(link_area(image({"envelope", 16}), invite), link(tr("kl.connect.share.email"), invite));
-    own_group_.add(accented(own_color,
-                            group_size,
-                            column({.spacing = 8, .border = 10},
-                                   title("kl.connect.share", own_color),
-                                   own_address_,
-                                   own_help_,
-                                   invitation_,
-                                   copied_)));
-    connect_group_.add(
-        accented(connect_color,
-                 group_size,
-                 column({.spacing = 8, .border = 10},
-                        title("kl.connect.connect", connect_color),
-                        label(tr("kl.connect.connect.help"), small),
-                        address_,
-                        row({},
-                            filler(),
-                            column({},
-                                   gap({120, 0}), // or more, for larger letters
-                                   button(tr("kl.connect.connect.btn"), call, filled(accept_green)))))));
-    add(grow(
-        scroll_area(aligned(0.5, 0.3, column({.spacing = 20, .border = 20}, own_group_, connect_group_)))));
-    copied_.set_visible(false);
+    if (is_on("kl.features.motd")) {
+        for (const uint32_t channel : message_channels)
+            messages_.push_back(std::make_unique<message_tile_t>(frame.application().messages(), channel));
+    }
+    content_.add(tiles_, nearby_, favorites_, recent_);
+    add(grow(dialogs_));
     port_.open();
     refresh();
+    show_contacts();
+    show_neighbours();
 }
 
 first_page_t::~first_page_t() {
@@ -85,41 +105,62 @@ first_page_t::~first_page_t() {
 }
 
 void first_page_t::refresh() {
-    own_group_.set_visible(may_accept_.get() && shows_own_.get());
-    connect_group_.set_visible(may_connect_.get() && shows_connect_.get());
-    names_relay(settings_) ? clock_.stop() : clock_.start(2000);
+    place_own();
+    own_->refresh();
+    own_->set_visible(is_on("kl.features.accept"));
+    status_->refresh();
+    connect_group_.refresh();
+    password_->set_visible(is_on("kl.features.unattended"));
+    show_neighbours();
+}
 
-    const own_address_t now = find_own_address(application_);
-    if (now == own_) // so that a selected text stays selected
+// Address and status stand among the tiles, or in the column.
+void first_page_t::place_own() {
+    const bool has_column = !is_on("kl.roster.adv_view");
+    if (std::exchange(has_column_, has_column) == has_column)
         return;
-    own_ = now;
-    own_address_.set_text(own_.address.is_empty() ? "-" : own_.address);
-    own_address_.set_tooltip(own_.other);
-    own_help_.set_text(own_.help);
-    invitation_.set_visible(!own_.address.is_empty());
-    copied_.set_visible(false);
+    tiles_.clear();
+    left_column_.clear();
+    own_.reset();
+    const auto place =
+        has_column ? own_address_group_t::place_t::left_column : own_address_group_t::place_t::page;
+    own_.emplace(frame_, place);
+    const layout_t tile = {.spacing = 10, .border = 10, .size = single_tile, .panel = framed};
+    status_.emplace(settings_, has_column ? layout_t{.spacing = 5, .border = 16} : tile);
+
+    if (const picture_t logo = custom_logo(); has_column && logo.is_set())
+        left_column_.add(row({.border = 5}, image(logo)));
+    const auto add_own = [&](widget_t& widget) {
+        has_column ? left_column_.add(widget) : tiles_.add(widget);
+    };
+    add_own(*own_);
+    tiles_.add(connect_group_);
+    add_own(*status_);
+    tiles_.add(*password_, *news_);
+    for (const auto& message : messages_)
+        tiles_.add(*message);
+    left_column_.set_visible(has_column);
 }
 
-void first_page_t::refresh_if_seen() {
-    if (gtk_widget_get_mapped(gtk())) // else a session has its place
-        refresh();
+void first_page_t::show_contacts() {
+    const auto show = [](contact_section_t& section, const roster_items_t& items) {
+        std::vector<shown_entry_t> entries;
+        for (const roster_item_t& item : items)
+            entries.push_back({item});
+        section.show(std::move(entries)); // before it has a place, which the page would keep
+        section.set_visible(!items.empty());
+    };
+    show(favorites_, contacts_.favorites());
+    show(recent_, contacts_.recent());
 }
 
-void first_page_t::copy_address() {
-    if (!own_.address.is_empty())
-        copy_text(own_.address);
-}
-
-void first_page_t::copy_invitation() {
-    if (!own_.address.is_empty())
-        copy_text(invitation_text(own_.address));
-}
-
-void first_page_t::invite() {
-    if (own_.address.is_empty() || invite_by_email(own_.address))
-        return;
-    copy_invitation();
-    copied_.set_visible(true);
+void first_page_t::show_neighbours() {
+    const neighbours_t& neighbours = frame_.computers().neighbours;
+    std::vector<shown_entry_t> entries;
+    for (const neighbour_t& found : neighbours.list())
+        entries.push_back(entry_of(found));
+    nearby_.show(std::move(entries));
+    nearby_.set_visible(neighbours.is_on() && is_on("kl.features.discovery") && is_on("kl.features.connect"));
 }
 
 } // namespace app

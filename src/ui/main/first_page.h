@@ -1,56 +1,57 @@
 #pragma once
 
-#include "config/setting.h"
-#include "ui/application.h"
-#include "ui/main/own_address.h"
-#include "ui/toolkit/entry.h"
-#include "ui/toolkit/menu.h"
-#include "ui/toolkit/timer.h"
+#include "ui/main/connect_group.h"
+#include "ui/main/contact_section.h"
+#include "ui/main/install_status.h"
+#include "ui/main/own_address_group.h"
+#include "ui/messages/message_tile.h"
+#include "ui/toolkit/tile_box.h"
 
 namespace app {
 
-// Two groups: how this computer is reached, and where to go.
+// How this computer is reached, and whom its user calls:
 //
-//   | Your Address
-//   | [ 123 456 789                        ]
-//   | Your device can be reached at this address.
-//   | Invite via email...
+//   | Your Address     |  | Remote Device    |  | Status |
+//   | Set password |  | What's new |  | messages |
+//   Discovered ...
+//   Favorites ...
+//   Recent Sessions ...
 //
-//   | Remote Device
-//   | [                                    ]
-//   |                               [Connect]
-class first_page_t : public column_t {
+// The user may have his address and the status in a column at the left, too.
+class first_page_t final : public column_t {
 public:
-    // `call` is for the address in the second one's field.
-    first_page_t(application_t& application, callable_t<void()> call);
+    // `call` is for the address in the field.
+    first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t<void()> call,
+                 callable_t<void(uint32_t channels)> call_for);
     ~first_page_t() override;
 
-    entry_t& address() { return address_; }
-    void refresh(); // looks up again how this computer is reached
+    connect_group_t& connect_group() { return connect_group_; }
+    dialog_host_t& dialogs() { return dialogs_; }
+    void refresh();       // looks up again how this computer is reached
+    void show_contacts(); // they have changed
 
 private:
-    void refresh_if_seen(); // for who has no relay: nobody tells that a network has come
-    void copy_address();
-    void copy_invitation();
-    void invite();
+    void place_own();
+    void show_neighbours();
+    bool is_on(const char* key) const { return settings_.read_bool(key).value_or(false); }
 
-    application_t& application_;
+    page_frame_t& frame_;
     config_store_t& settings_;
-    setting_t<bool> may_accept_{settings_, layer_id_t::none, "kl.features.accept"};
-    setting_t<bool> shows_own_{settings_, layer_id_t::user, "kl.roster.adv_view"};
-    setting_t<bool> may_connect_{settings_, layer_id_t::none, "kl.features.connect"};
-    setting_t<bool> shows_connect_{settings_, layer_id_t::user, "kl.ui.show_connect_group"};
-    own_address_t own_;
+    contacts_t& contacts_;
 
-    menu_t share_menu_;
-    entry_t own_address_{{.is_read_only = true, .font = "DejaVu Sans 12"}};
-    label_t own_help_;
-    row_t invitation_;
-    label_t copied_; // says so, where no mail program starts
-    column_t own_group_;
-    entry_t address_;
-    column_t connect_group_;
-    ui_timer_t clock_{{this, &first_page_t::refresh_if_seen}};
+    std::optional<own_address_group_t> own_;
+    std::optional<install_status_t> status_;
+    std::optional<bool> has_column_;
+    connect_group_t connect_group_;
+    std::unique_ptr<widget_t> password_, news_;
+    std::vector<std::unique_ptr<message_tile_t>> messages_; // of the relay network
+    tile_box_t tiles_;
+    column_t left_column_, content_{{.spacing = 10, .border = 10, .panel = {.background = page_grey}}};
+
+    dialog_area_t dialogs_;
+    entry_actions_t actions_;
+    contact_section_t nearby_, favorites_, recent_;
+    std::unique_ptr<neighbours_t::watch_t> watch_;
     msg_port_t port_;
     config_observer_t observer_; // the last member: its calls use the others
 };

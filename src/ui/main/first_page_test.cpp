@@ -54,5 +54,27 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
     });
 }
 
+// Whatever the relay network says of versions, and whoever closes what.
+TEST_F(first_page, leads_to_all_that_it_offers) {
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Remote Device");
+        EXPECT_FALSE(desktop.shows("Kelvane Status")); // nobody has said which version is the newest
+        settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25769934849"); // 6.2.1
+        desktop.wait_for("Your Kelvane version is up to date.");
+        settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25769934850");
+        desktop.wait_for("Kelvane 6.2.2 is available. Click here to download it.");
+
+        desktop.click("Set password...");
+        desktop.wait_for("Settings/Security");
+        test_windows().thread.send([&] { window().close_page(main_page_kind_t::settings); });
+        desktop.click("Show the new features");
+        desktop.wait_for("Flexible Session Recording");
+        desktop.type("10.0.0.9"); // whoever types an address gets through
+        EXPECT_TRUE(eventually([&] { return desktop.shows("10.0.0.9"); }));
+        test_windows().thread.send([&] { window().close_page(main_page_kind_t::welcome); });
+        desktop.wait_for("Remote Device");
+    });
+}
+
 } // namespace
 } // namespace app

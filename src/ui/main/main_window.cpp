@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "base/system/version.h"
 #include "base/text/views.h"
-#include "tunnels/tun_device.h"
 #include "ui/main/general_menu.h"
 
 namespace app {
@@ -11,6 +11,7 @@ namespace app {
 namespace {
 
 constexpr extent_t first_size = {1200, 800};
+constexpr int32_t bar_height = 38; // with the address field or a title
 
 string_t window_title(config_store_t& settings) {
     return setting_t<string_t>(settings, layer_id_t::user, "kl.ui.window_title").get();
@@ -25,33 +26,56 @@ drawing_t network_drawing(const application_t& application) {
                                 : drawing_t{"offline", 20, alert_red};
 }
 
+icon_button_style_t star_style(bool is_favorite) {
+    return {.drawing = is_favorite ? drawing_t{"star_filled", 16, warning_amber} : drawing_t{"star"},
+            .border = 2};
+}
+
 } // namespace
 
 main_window_t::main_window_t(application_t& application, bool is_asked_for)
     : application_(application), computers_(application.service(), application.surroundings().settings,
                                             translations(), application.surroundings().ui),
       may_connect_(application.surroundings().settings, layer_id_t::none, "kl.features.connect"),
-      first_page_(application, {this, &main_window_t::call_typed}),
-      bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}},
-                   {this, &main_window_t::call_typed}),
+      contacts_(application.surroundings().settings, application.surroundings().ui,
+                [this] {
+                    first_page_.show_contacts();
+                    show_star();
+                }),
+      first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for}),
+      bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}}),
+      star_(star_style(false), {this, &main_window_t::turn_star}),
+      address_(*this, contacts_, first_page_.dialogs(),
+               {.call = {this, &main_window_t::call_typed},
+                .call_other = [this](const string_t& address) { call(address); },
+                .close_session = {this, &main_window_t::close_session},
+                .has_session = [this] { return session_ != nullptr; }}),
       connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
-      vpn_(tool("vpn"), {this, &main_window_t::call_vpn}),
+      more_calls_(application, call_buttons_t::place_t::bar, {this, &main_window_t::call_for}),
+      history_(tool("recordings"), [this] { show_page(main_page_kind_t::recordings); }),
+      book_(tool("book"), [this] { show_page(main_page_kind_t::address_book); }),
       general_("list", tr("kl.menu.tooltip"), general_items(*this), [](bool) {}),
       window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
+    history_.set_tooltip(tr("kl.menu.history"));
+    history_.set_visible(has_page(main_page_kind_t::recordings));
+    book_.set_tooltip(tr("kl.menu.address_book"));
+    book_.set_visible(offers_address_book(*this));
+    bar_address_.add(star_);
     bar_address_.add(status_);
-    bar_address_.on_change([this] { take_address(bar_address_); });
-    first_page_.address().on_change([this] { take_address(first_page_.address()); });
+    address_.add(bar_address_, bar_address_);
+    address_.add(first_page_.connect_group().address(), first_page_.connect_group());
 
-    tabs_.toolbar().add(grow(row({.spacing = 5},
+    tabs_.toolbar().add(grow(row({.spacing = 5, .size = {-1, bar_height}},
                                  centered(network_),
                                  bar_address_,
                                  centered(connect_),
-                                 centered(vpn_),
+                                 centered(more_calls_),
                                  tools_,
+                                 centered(page_drawing_),
                                  centered(page_title_),
                                  grow(page_tools_))));
-    tabs_.strip_end().add(centered(general_), gap({5, 0}));
+    tabs_.strip_end().add(centered(history_), centered(book_), centered(general_), gap({5, 0}));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     tabs_.on_select({this, &main_window_t::on_select});
@@ -69,7 +93,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
         window_.show_aside();
         window_.ask_for_attention();
     }
-    first_page_.address().grab_focus();
+    first_page_.connect_group().address().grab_focus();
 }
 
 main_window_t::~main_window_t() {
@@ -82,59 +106,59 @@ void main_window_t::refresh() {
     network_.set_visible(names_relay(settings) && (!session_ || shown_page()));
     network_.set(network_drawing(application_));
     network_.set_tooltip(find_own_address(application_).help);
-    const bool can_vpn = application_.has_root_service() && tun_device_t::is_available();
-    vpn_.set_enabled(can_vpn);
-    vpn_.set_tooltip(tr(can_vpn ? "kl.abook.item.menu.vpn" : "kl.vpn.linux.hint"));
+    more_calls_.refresh();
+    for (const auto& [kind, page] : pages_)
+        page->refresh();
+}
+
+void main_window_t::greet() {
+    config_store_t& settings = application_.surroundings().settings;
+    setting_t<string_t> greeted(settings, layer_id_t::user, "kl.ui.install.new_update");
+    const version_t& version = program_version();
+    const string_t current = string_format("%u.%u.%u", version.major, version.minor, version.patch);
+    if (greeted.get() == current)
+        return show_own_page();
+    show_page(main_page_kind_t::welcome);
+    greeted.set(current);
+}
+
+// With which the user wants to begin.
+void main_window_t::show_own_page() {
+    if (application_.surroundings().settings.read_bool("kl.ui.abook_on_startup").value_or(false))
+        show_page(main_page_kind_t::address_book);
 }
 
 // --- The address
 
-void main_window_t::take_address(const entry_t& from) {
-    set_address(from.text());
-}
-
-void main_window_t::set_address(const string_t& address) {
-    if (address == address_)
-        return;
-    address_ = address;
-    for (entry_t* const field : {&bar_address_, &first_page_.address()}) {
-        if (field->text() != address_)
-            field->set_text(address_);
-    }
-    bar_address_.set_frame_color(frame_grey);
-}
-
 void main_window_t::call_typed() {
-    const typed_address_t typed(address_);
+    const string_t address = address_.take();
+    const typed_address_t typed(address);
     if (typed.text.is_empty() || !may_connect_.get())
         return;
     if (!session_ || session_->is_over()) {
-        session_t::call_t next{.address = address_, .password = {}};
+        session_t::call_t next{.address = address, .password = {}};
         return call(std::move(next));
     }
-    if (view_trim(address_) == called_)
+    if (view_trim(address) == called_)
         return;
     if (!typed.endpoint.is_set()) // a new window could only say the same
         return bar_address_.set_frame_color(alert_red);
-    application_.open_window(address_);
-    set_address(called_);
+    application_.open_window(address);
+    address_.set_text(called_);
 }
 
-// To reach the other computer, and not to see it.
-void main_window_t::call_vpn() {
-    constexpr auto channels = static_cast<uint32_t>(peer::session_channel_bit_t::chat) |
-                              static_cast<uint32_t>(peer::session_channel_bit_t::tcp_tunnel) |
-                              static_cast<uint32_t>(peer::session_channel_bit_t::vpn);
-    if (!typed_address_t(address_).text.is_empty() && may_connect_.get())
-        call({.address = address_, .password = {}, .channel_mask = channels});
+void main_window_t::call_for(uint32_t channels) {
+    const string_t address = address_.take();
+    if (!typed_address_t(address).text.is_empty() && may_connect_.get())
+        call({.address = address, .password = {}, .channel_mask = channels});
 }
 
 // --- The session
 
 void main_window_t::call(session_t::call_t call, bool ends_with_session) {
     ends_with_session_ = ends_with_session;
-    set_address(view_trim(call.address));
-    called_ = title_ = address_;
+    called_ = title_ = view_trim(call.address);
+    address_.set_text(called_);
     session_.reset();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(call)));
 }
@@ -146,12 +170,13 @@ void main_window_t::show_session(link_end_t link) {
 }
 
 void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
+    const page_t* const from = shown_page();
+    comes_from_book_ = from && from == find_page(main_page_kind_t::address_book);
     session_ = std::move(page);
     session_->on_window_focus(window_.has_focus());
-    tabs_.add(*session_, {.title = title_, .drawing = {"monitor"}, .close_asked = [this] {
-                              if (session_->may_leave())
-                                  leave();
-                          }});
+    tabs_.add(
+        *session_,
+        {.title = title_, .drawing = {"monitor"}, .close_asked = {this, &main_window_t::close_session}});
     tabs_.select(*session_);
     if (tabs_.has(first_shield_))
         tabs_.close(first_shield_);
@@ -170,6 +195,11 @@ void main_window_t::set_full_screen(bool on) {
     tabs_.show_header(!on);
 }
 
+void main_window_t::close_session() {
+    if (session_ && session_->may_leave())
+        leave();
+}
+
 void main_window_t::leave() {
     if (!session_)
         return;
@@ -177,15 +207,18 @@ void main_window_t::leave() {
         return application_.end();
     set_full_screen(false);
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
-    tabs_.select(first_shield_);
+    const page_t* const book = comes_from_book_ ? find_page(main_page_kind_t::address_book) : nullptr;
+    const bool goes_back = book && is_asked_for();
+    tabs_.select(goes_back ? static_cast<const widget_t&>(*book) : first_shield_);
     session_.reset();
     status_.clear();
     tools_.clear();
     on_select();
-    if (is_asked_for())
-        first_page_.address().grab_focus();
-    else // whoever still writes to the other computer calls it by his next Return
-        first_shield_.raise({&first_page_.address(), &entry_t::grab_focus});
+    entry_t& address = first_page_.connect_group().address();
+    if (!is_asked_for()) // whoever still writes to the other computer calls it by his next Return
+        first_shield_.raise({&address, &entry_t::grab_focus});
+    else if (!goes_back)
+        address.grab_focus();
     if (when_free_)
         when_free_();
 }
@@ -198,6 +231,8 @@ void main_window_t::show_page(main_page_kind_t kind, uint32_t section) {
     const auto [known, is_new] = pages_.try_emplace(kind);
     if (is_new)
         known->second = make_page(kind, *this);
+    if (is_new && known->second)
+        known->second->heading_changed = {this, &main_window_t::show_heading};
     if (!known->second) {
         pages_.erase(known);
         return;
@@ -220,6 +255,13 @@ void main_window_t::close_page(main_page_kind_t kind) {
     if (!closed)
         return;
     tabs_.close(*closed.mapped());
+    if (kind == main_page_kind_t::welcome && !session_)
+        show_own_page();
+}
+
+page_t* main_window_t::find_page(main_page_kind_t kind) const {
+    const auto found = pages_.find(kind);
+    return found == pages_.end() ? nullptr : found->second.get();
 }
 
 page_t* main_window_t::shown_page() const {
@@ -232,23 +274,53 @@ page_t* main_window_t::shown_page() const {
 void main_window_t::on_select() {
     page_t* const page = shown_page();
     widget_t* const toolbar = page ? page->toolbar() : nullptr;
-    bar_address_.set_visible(!page && may_connect_.get());
-    connect_.set_visible(!page && !session_ && may_connect_.get());
-    vpn_.set_visible(connect_.is_visible() &&
-                     application_.surroundings().settings.read_bool("kl.features.vpn").value_or(false));
+    // Who starts the program for the first time, and types an address, gets through.
+    const bool is_welcome = page && page == find_page(main_page_kind_t::welcome);
+    const bool has_address = (!page || is_welcome) && may_connect_.get();
+    bar_address_.set_visible(has_address);
+    connect_.set_visible(has_address && (!session_ || is_welcome));
+    more_calls_.set_visible(connect_.is_visible() && !session_);
     tools_.set_visible(!page);
-    page_title_.set_text(page ? page->title : string_t());
-    page_title_.set_visible(page && !toolbar);
+    show_heading();
+    page_drawing_.set_visible(page && !toolbar && !has_address);
+    page_title_.set_visible(page_drawing_.is_visible());
     page_tools_.clear();
     if (toolbar)
         page_tools_.add(grow(*toolbar));
     refresh();
-    if (page)
+    show_star();
+    if (is_welcome)
+        bar_address_.grab_focus();
+    else if (page)
         page->on_shown();
 }
 
+void main_window_t::show_heading() {
+    if (const page_t* const page = shown_page()) {
+        page_drawing_.set({page->drawing.name, 20});
+        page_title_.set_text(page->header_title());
+    }
+}
+
+// --- The star: whether the session's computer is a favourite
+
+void main_window_t::show_star() {
+    star_.set_visible(session_ && !shown_page() && !called_.is_empty() && contacts_.has_favorites());
+    const bool is_favorite = contacts_.is_favorite(contacts_.item_of(called_));
+    star_.set_style(star_style(is_favorite));
+    star_.set_tooltip(
+        tr(is_favorite ? "kl.abook.item.menu.favorite.remove" : "kl.abook.item.menu.favorite.add"));
+}
+
+void main_window_t::turn_star() {
+    const roster_item_t item = contacts_.item_of(called_);
+    contacts_.set_favorite({item}, !contacts_.is_favorite(item));
+}
+
+// ---
+
 void main_window_t::call(const string_t& address) {
-    set_address(address);
+    address_.set_text(address);
     call_typed();
 }
 

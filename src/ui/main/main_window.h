@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "ui/main/address_fields.h"
 #include "ui/main/first_page.h"
 #include "ui/main/page.h"
 #include "ui/session/menu_button.h"
@@ -23,6 +24,8 @@ public:
     explicit main_window_t(application_t& application, bool is_asked_for = true);
     ~main_window_t();
 
+    // Nobody is to be called, for now: the user sees what is new in this version, or his address book.
+    void greet();
     void call(session_t::call_t call, bool ends_with_session = false);
     void show_session(link_end_t link); // after the other computer has switched sides
     void refresh();                     // what application_t::network() says has changed
@@ -52,33 +55,42 @@ private:
     void call(const string_t& address) override;
 
     void call_typed();
-    void call_vpn();
+    void call_for(uint32_t channels); // whom the fields name
+    void close_session();
+    void show_own_page();
+    page_t* find_page(main_page_kind_t kind) const;
     page_t* shown_page() const; // null for the first one and the session
     void on_select();
-    void take_address(const entry_t& from);
-    void set_address(const string_t& address);
+    void show_heading();
+    void show_star();
+    void turn_star();
     void show_session_page(std::unique_ptr<session_page_t> page);
 
     application_t& application_;
     computers_t computers_;
     setting_t<bool> may_connect_;
-    string_t address_; // as typed, in whichever field
-    string_t called_;  // that of the session
-    string_t title_;   // of its tab
+    string_t called_; // the address of the session
+    string_t title_;  // of its tab
     bool is_full_screen_ = false;
     bool ends_with_session_ = false;
+    bool comes_from_book_ = false; // the session
     callable_t<void()> when_free_;
 
+    contacts_t contacts_;
     first_page_t first_page_;
     shield_t first_shield_{first_page_};
     image_t network_;
     entry_t bar_address_;
+    icon_button_t star_; // of the session's computer
     row_t status_{{.spacing = 5}};
+    address_fields_t address_;
     icon_button_t connect_;
-    icon_button_t vpn_;
+    call_buttons_t more_calls_;
     row_t tools_{{.spacing = 10}};
-    label_t page_title_{"", {.font = "DejaVu Sans 12"}};
+    image_t page_drawing_;
+    label_t page_title_{"", {.font = "DejaVu Sans 12", .is_cut = true}};
     row_t page_tools_;
+    icon_button_t history_, book_;
     menu_button_t general_;
     std::map<main_page_kind_t, std::unique_ptr<page_t>> pages_;
     tab_view_t tabs_;

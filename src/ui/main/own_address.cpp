@@ -6,6 +6,7 @@
 #include "base/net/host.h"
 #include "base/text/display_text.h"
 #include "base/threads/waitable.h"
+#include "config/program_texts.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -97,6 +98,11 @@ own_address_t find_own_address(application_t& application) {
 
 bool names_relay(const config_store_t& settings) {
     return !text_of(settings, "kl.vorlix.boot_addrs").is_empty();
+}
+
+bool offers_alias(application_t& application) {
+    const config_store_t& settings = application.surroundings().settings;
+    return alias_offer_global(settings, application.has_root_service()) && names_relay(settings);
 }
 
 string_array_t own_address_keys() {

@@ -2,10 +2,13 @@
 
 #include "roster/computers.h"
 #include "ui/application.h"
+#include "ui/toolkit/colors.h"
 #include "ui/toolkit/layout.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
+
+constexpr color_t calm_blue = rgb(239, 243, 250); // behind pages that introduce something
 
 // The pages of the main window. There is one of each at a time.
 enum class main_page_kind_t : uint32_t {
@@ -47,8 +50,11 @@ public:
     const string_t title;
     const drawing_t drawing;
 
-    virtual void on_shown() { grab_focus(); }         // it has been selected
-    virtual void show_section(uint32_t /*number*/) {} // of those that it has
+    virtual string_t header_title() const { return title; } // in the header
+    callable_t<void()> heading_changed;                     // for the window
+    virtual void on_shown() { grab_focus(); }               // it has been selected
+    virtual void refresh() {}                               // what application_t::network() says has changed
+    virtual void show_section(uint32_t /*number*/) {}       // of those that it has
     // The user wants to close it. A page that has to ask him first says false, and closes itself later.
     virtual bool may_close() { return true; }
     virtual widget_t* toolbar() { return nullptr; } // in the header, in place of the title
@@ -57,5 +63,6 @@ public:
 // The table of pages; null for one that this program hasn't got, or not in this installation.
 std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame);
 bool has_page(main_page_kind_t kind);
+bool offers_address_book(page_frame_t& frame);
 
 } // namespace app

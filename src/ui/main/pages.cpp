@@ -1,7 +1,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "ui/main/page.h"
+#include "ui/main/alias_page.h"
+#include "ui/main/welcome_page.h"
 #include "ui/recordings/recordings_page.h"
 #include "ui/roster/address_book_page.h"
 #include "ui/settings/licences_tab.h"
@@ -23,6 +24,8 @@ std::unique_ptr<page_t> make(page_frame_t& frame) {
 
 // New sessions and the session itself belong to the window.
 const std::vector<page_row_t> rows = {
+    {main_page_kind_t::welcome, make<welcome_page_t>},
+    {main_page_kind_t::alias, make<alias_page_t>},
     {main_page_kind_t::settings, make<settings_tab_t>},
     {main_page_kind_t::licences, make<licences_tab_t>},
     {main_page_kind_t::address_book, make<address_book_page_t>},
@@ -38,6 +41,13 @@ std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame) {
 
 bool has_page(main_page_kind_t kind) {
     return std::ranges::find(rows, kind, &page_row_t::kind) != rows.end();
+}
+
+bool offers_address_book(page_frame_t& frame) {
+    const config_store_t& settings = frame.application().surroundings().settings;
+    return has_page(main_page_kind_t::address_book) &&
+           settings.read_bool("kl.features.address_book").value_or(false) &&
+           settings.read_bool("kl.features.connect").value_or(false);
 }
 
 } // namespace app

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/system/clocks.h"
+#include "base/system/version.h"
 #include "config/resources.h"
 #include "session/test_other_host.h"
 #include "session/viewer_features.h"
@@ -26,8 +27,10 @@ namespace app {
 class main_window_test_t : public testing::Test, private application_t {
 protected:
     main_window_test_t() {
+        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
         settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         settings.add_text_layer(layer_id_t::system, "");
+        settings.add_file_layer(layer_id_t::user, folder / "user.conf", 0600);
         pool_.start();
         window_.emplace(static_cast<application_t&>(*this));
     }
@@ -36,10 +39,15 @@ protected:
         host_.reset();
     }
 
-    // The next call, to a new host.
-    test_other_host_t& call(uint32_t channels = 125) {
+    // Whom the window calls next.
+    test_other_host_t& make_host() {
         const std::unique_ptr<test_other_host_t> last = std::move(host_);
         host_ = std::make_unique<test_other_host_t>(pool_);
+        return *host_;
+    }
+    // The next call, to a new host.
+    test_other_host_t& call(uint32_t channels = 125) {
+        make_host();
         test_windows().thread.send(
             [&] { window_->call({.address = "10.0.0.2", .password = {}, .channel_mask = channels}); });
         return *host_;
@@ -67,7 +75,18 @@ protected:
         });
     }
 
+    // For its thread
+    main_window_t& window() { return *window_; }
+    void open_again() {
+        window_.reset();
+        window_.emplace(static_cast<application_t&>(*this));
+    }
+
+    const scratch_dir_t folder;
+    // A put() into the system's layer counts from the next refresh on, a write() into the user's at once.
     config_store_t settings;
+    std::vector<std::string> opened; // the addresses for which there are other windows now; for that thread
+    lasting_sender_t service_;
     feature_list_t features = [] { // of the next session
         feature_list_t all = basic_viewer_features();
         all.insert(all.end(), {feature<viewer_tunnels_t>(), feature<viewer_vpn_t>()});
@@ -85,13 +104,12 @@ private:
                 .owner = [] { return local::person_t(); }};
     }
     lasting_sender_t& service() override { return service_; }
-    void open_window(const string_t& /*address*/) override {}
+    void open_window(const string_t& address) override { opened.emplace_back(address.view()); }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     bool is_service_missing() const override { return !has_service_; }
     bool has_root_service() const override { return true; }
     void end() override {}
 
-    lasting_sender_t service_;
     ref_ptr<ipc::network_state_t> network_;
     bool has_service_ = true;
     x_dispatcher_t x11_{test_windows().desktop.display().c_str()};

@@ -100,6 +100,11 @@ void settings_panel_t::show(uint32_t number) {
     pages_.at(of_page)->show_part(number);
 }
 
+string_t settings_panel_t::shown_title() const {
+    const auto shown = sections_.selected();
+    return shown ? tr(rows_.at(*shown)->title) : string_t();
+}
+
 void settings_panel_t::unlock(uint32_t number) {
     ipc::settings_page_t wanted;
     wanted.page = static_cast<uint8_t>(number);

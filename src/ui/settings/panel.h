@@ -16,7 +16,9 @@ public:
     settings_panel_t(application_t& application, page_frame_t* main_window); // null: the administrator's
     ~settings_panel_t() override;
 
-    void show(uint32_t number); // see names.h; one that isn't there changes nothing
+    void show(uint32_t number);   // see names.h; one that isn't there changes nothing
+    string_t shown_title() const; // "" for none
+    void on_select(callable_t<void()> selected) { sections_.on_select(std::move(selected)); }
 
 private:
     settings_place_t place_for(const settings_row_t& row);

@@ -11,6 +11,14 @@ public:
     explicit settings_tab_t(page_frame_t& frame)
         : page_t(tr("kl.cfg.title"), {"gear"}), panel_(frame.application(), &frame) {
         add(grow(panel_));
+        panel_.on_select([this] {
+            if (heading_changed)
+                heading_changed();
+        });
+    }
+    string_t header_title() const override {
+        const string_t part = panel_.shown_title();
+        return part.is_empty() ? title : title + "/" + part;
     }
     void show_section(uint32_t number) override {
         if (number != 0)

@@ -52,6 +52,7 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     set_frame_color(frame_grey);
 
     signals_t(this, entry_)
+        .connect<&entry_t::on_preedit>("preedit-changed")
         .connect<&entry_t::on_insert>("insert-text")
         .connect<&entry_t::on_delete>("delete-text")
         .connect<&entry_t::on_changed>("changed")
@@ -90,6 +91,23 @@ string_t entry_t::text() const {
 
 void entry_t::set_text(const string_t& text) {
     change([&] { gtk_entry_set_text(GTK_ENTRY(entry_), text.c_str()); });
+}
+
+void entry_t::on_preedit(const char* text) {
+    preedit_ = text;
+}
+
+void entry_t::finish_input() {
+    const string_t held = preedit_;
+    if (held.is_empty())
+        return;
+    const string_t before = text();
+    gtk_entry_reset_im_context(GTK_ENTRY(entry_)); // some methods hand it over then, others drop it
+    if (text() != before)
+        return;
+    int position = gtk_editable_get_position(GTK_EDITABLE(entry_));
+    gtk_editable_insert_text(GTK_EDITABLE(entry_), held.c_str(), held.length(), &position);
+    gtk_editable_set_position(GTK_EDITABLE(entry_), position);
 }
 
 void entry_t::set_drawing(const drawing_t& drawing, const string_t& tooltip) {
@@ -274,7 +292,14 @@ bool entry_t::on_text_expose(GdkEventExpose* event) {
 }
 
 bool entry_t::on_button_press(GdkEventButton* event) {
-    return event->button == 3 && on_popup_menu();
+    if (event->button == 3)
+        return on_popup_menu();
+    const callable_t<void()> clicked = clicked_;
+    if (clicked && event->type == GDK_BUTTON_PRESS && event->button == 1) {
+        grab_focus(); // else what opens now would close when the field gets it
+        clicked();
+    }
+    return false;
 }
 
 bool entry_t::on_popup_menu() {

@@ -27,6 +27,7 @@ public:
 
     string_t text() const;
     void set_text(const string_t& text); // whatever the two filters say
+    void finish_input(); // an input method may still hold what shows already: takes it into the text
 
     // What the user types, pastes, deletes or clears passes these, without line breaks. The first may put
     // something else in place of what is inserted; the second sees the text as it would be, and refuses it
@@ -41,6 +42,7 @@ public:
     // The Up and Down keys, -1 and 1: through what stands below, such as suggestions.
     void on_step(callable_t<void(int32_t step)> stepped) { stepped_ = std::move(stepped); }
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
+    void on_click(callable_t<void()> clicked) { clicked_ = std::move(clicked); } // into the text
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); } // in place of GTK's own menu
 
@@ -53,6 +55,7 @@ public:
 
 private:
     void pack(child_t child);
+    void on_preedit(const char* text);
     void on_insert(const char* text, int32_t size, int32_t* position);
     void on_delete(int32_t start, int32_t end);
     // By the program, without the filters. The handler comes last: it may delete the entry.
@@ -84,6 +87,7 @@ private:
     const string_t hint_;
     image_t image_;
     color_t frame_ = {};
+    string_t preedit_; // what the input method holds
     bool is_free_ = false;
     bool has_changed_ = false;
     std::optional<deletion_t> deletion_;
@@ -94,6 +98,7 @@ private:
     callable_t<void()> escaped_;
     callable_t<void(int32_t)> stepped_;
     callable_t<void()> changed_;
+    callable_t<void()> clicked_;
     callable_t<void(bool)> focused_;
     callable_t<void()> menu_asked_;
 };

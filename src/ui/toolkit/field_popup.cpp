@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/page_scroll.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -37,7 +39,16 @@ field_popup_t::field_popup_t(child_t content)
 
 field_popup_t::~field_popup_t() = default;
 
-void field_popup_t::show_under(const widget_t& field) {
+int32_t field_popup_t::room_under(const widget_t& group) {
+    GdkScreen* const screen = gtk_widget_get_screen(group.gtk());
+    const rect_t place = group.place();
+    GdkRectangle monitor;
+    gdk_screen_get_monitor_geometry(
+        screen, gdk_screen_get_monitor_at_point(screen, place.left, place.bottom - 1), &monitor);
+    return static_cast<int32_t>((monitor.y + monitor.height - place.bottom) / ui_scale());
+}
+
+void field_popup_t::show_under(const widget_t& field, const widget_t& group) {
     field_ = &field;
     field_place_ = field.place();
     if (std::ranges::find(fields_, field.gtk()) == fields_.end()) {
@@ -47,9 +58,11 @@ void field_popup_t::show_under(const widget_t& field) {
             .connect<&field_popup_t::on_unmap>("unmap");
         signals_t(this, gtk_widget_get_toplevel(field.gtk()))
             .connect<&field_popup_t::on_configure>("configure-event");
+        if (GtkAdjustment* const scroll = page_of(field.gtk()).scroll)
+            signals_t(this, scroll).connect<&field_popup_t::on_scroll>("value-changed");
     }
     gtk_widget_set_size_request(gtk(), field_place_.width(), -1);
-    move({field_place_.left, field_place_.bottom});
+    move({field_place_.left, group.place().bottom});
     set_visible(true);
 }
 
@@ -61,6 +74,10 @@ bool field_popup_t::on_configure(GdkEventConfigure* /*event*/) {
     if (is_visible() && field_->place() != field_place_)
         hide();
     return false;
+}
+void field_popup_t::on_scroll() {
+    if (field_->place() != field_place_)
+        hide();
 }
 void field_popup_t::on_unmap() {
     hide();

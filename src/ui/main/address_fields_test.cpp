@@ -1,0 +1,112 @@
+#include <random>
+
+#include "ui/main/test_main_window.h"
+#include "ui/main/test_nearby.h"
+
+namespace app {
+namespace {
+
+class address_fields : public main_window_test_t {
+protected:
+    address_fields() {
+        service_.set_service(&nearby);
+        nearby.tell({300000000});
+    }
+    ~address_fields() override { service_.set_service(nullptr); }
+
+    void know(uint32_t count) {
+        string_t calls = "office@kl,123456789,Office,fav;10.0.0.7,,Workshop,";
+        for (uint32_t i = 0; i < count; ++i)
+            calls += string_format(";%u,%u,Computer %u,", 200000000 + i * 7, 200000000 + i * 7, i);
+        settings.write(layer_id_t::user, "kl.roster.items", calls);
+    }
+    std::string called() {
+        std::string address;
+        test_windows().thread.send([&] { address = window().called().view(); });
+        return address;
+    }
+    std::vector<std::string> opened_windows() {
+        std::vector<std::string> addresses;
+        test_windows().thread.send([&] { addresses = opened; });
+        return addresses;
+    }
+
+    nearby_service_t nearby;
+};
+
+TEST_F(address_fields, suggest_computers_and_call_what_is_meant) {
+    know(100);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Remote Device");
+        EXPECT_FALSE(desktop.shows("Workshop") && desktop.shows("10.0.0.7 ")); // nothing opens by itself
+        struct row_t {
+            const char* typed;
+            std::vector<const char*> keys; // or, with a blank, a text to click
+            const char* called;
+        };
+        const row_t rows[] = {
+            {"wor", {"Return"}, "wor"}, // what is typed, whatever fits
+            {"wor", {"Down", "Return"}, "10.0.0.7"},
+            {"wor", {"Down", "Up", "Return"}, "wor"},
+            {"wor", {"Down", "BackSpace", "Return"}, "wo"},
+            {"123 456", {"Down", "Return"}, "office@kl"},
+            {"pc-3000", {"Down", "Return"}, "300000000"}, // who is nearby
+            {"off", {" Connect"}, "off"},
+            {"computer 90", {" Computer 90, 200000630, Unknown"}, "200000630"},
+        };
+        for (const row_t& row : rows) {
+            test_other_host_t& host = make_host();
+            desktop.press("ctrl+a");
+            desktop.press("BackSpace");
+            desktop.type(row.typed);
+            for (const std::string key : row.keys)
+                key[0] == ' ' ? desktop.click(key.substr(1)) : desktop.press(key);
+            EXPECT_TRUE(eventually([&] { return called() == row.called; })) << row.typed << ": " << called();
+            EXPECT_TRUE(host.hears("call"));
+            host.tell(local::end_t(tramix_rejected));
+            desktop.click("OK");
+            desktop.wait_for("Remote Device");
+        }
+    });
+}
+
+// Somebody types one address after the other, faster than anybody can, with slips, and by an input method.
+// All the while others come and go. In a session, each address gets a window of its own.
+TEST_F(address_fields, call_exactly_what_they_say) {
+    know(10000);
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {});
+        wait_for_picture();
+        const std::jthread others([&](const std::stop_token& end) {
+            for (uint32_t i = 0; !end.stop_requested(); ++i) {
+                nearby.tell({200000000 + i % 9, 400000000 + i % 7, 210000000});
+                if (i % 50 == 0)
+                    know(10000 - i % 50);
+                sleep_ms(5);
+            }
+        });
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        desktop.click(point_t{tab.left, tab.bottom + 30}); // into the field
+        std::mt19937 random(4);
+        std::vector<std::string> wanted;
+        for (int round = 0; round < 50; ++round) {
+            const std::string address = std::to_string(200000000 + random() % 70000);
+            const std::string slip = std::to_string(100 + random() % 900);
+            desktop.run({"xdotool",   "key",       "ctrl+a",
+                         "type",      "--delay",   "3",
+                         "--args",    "1",         address.substr(0, 5) + slip,
+                         "key",       "--delay",   "3",
+                         "BackSpace", "BackSpace", "BackSpace",
+                         "type",      "--delay",   "3",
+                         "--args",    "1",         address.substr(5),
+                         "key",       "Return"});
+            wanted.push_back(address);
+        }
+        EXPECT_TRUE(eventually([&] { return opened_windows().size() == wanted.size(); }));
+        EXPECT_EQ(opened_windows(), wanted);
+    });
+}
+
+} // namespace
+} // namespace app

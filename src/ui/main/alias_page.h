@@ -1,0 +1,48 @@
+#pragma once
+
+#include "roster/addresses.h"
+#include "roster/alias_service.h"
+#include "ui/main/page.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/entry.h"
+#include "ui/toolkit/timer.h"
+
+namespace app {
+
+// Gives this computer a name by which others call it. While the user types, the relay network is asked
+// whether it is free.
+class alias_page_t final : public page_t {
+public:
+    explicit alias_page_t(page_frame_t& frame);
+    ~alias_page_t() override;
+    void refresh() override;
+
+private:
+    void on_typed();
+    void look_up();
+    void on_looked_up(result_t result, const vorlix::connect_target_t& who);
+    void choose();
+    void on_chosen(result_t result);
+    void show();
+    void say(const string_t& text, color_t color = {});
+
+    application_t& application_;
+    addresses_t& addresses_;
+    bool is_online_ = false;
+    bool is_free_ = false;    // what has been typed
+    string_t trouble_;        // with that; "" for none, or none known
+    string_t wanted_;         // the last one that was chosen, whole
+    bool is_waiting_ = false; // for what the relay says to that
+    string_t given_;          // what it has said that this computer is called
+    std::unique_ptr<addresses_t::question_t> question_;
+    ui_timer_t pause_{{this, &alias_page_t::look_up}};
+
+    label_t status_;
+    row_t status_area_;
+    entry_t name_;
+    button_t choose_;
+    msg_port_t port_;
+    config_observer_t observer_; // the last member: its calls use the others
+};
+
+} // namespace app

@@ -1,0 +1,71 @@
+#include "ui/main/contact_section.h"
+
+#include "base/system/platform.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+constexpr text_style_t title_style = {.font = "DejaVu Sans 10", .color = rule_grey};
+
+} // namespace
+
+shown_entry_t entry_of(const neighbour_t& neighbour) {
+    return {.item = neighbour.item,
+            .computer = neighbour.computer,
+            .system = os_name(neighbour.system),
+            .picture = neighbour.picture};
+}
+
+contact_section_t::contact_section_t(const char* title, entry_place_t place, uint32_t small_lines,
+                                     entry_actions_t& actions)
+    : column_t({.spacing = 8}), small_lines_(small_lines),
+      all_(
+          "", [this] { show_all(!shows_all_); }, title_style),
+      view_(place, actions) {
+    const auto add_look = [this](const char* drawing, const char* name, entry_look_t its_look) {
+        auto button = std::make_unique<icon_button_t>(
+            icon_button_style_t{.drawing = {drawing, 16, rule_grey}, .border = 3}, looks_, [this, its_look] {
+                set_look(its_look);
+            });
+        button->set_tooltip(tr(name));
+        buttons_.add(std::move(button));
+    };
+    add_look("tiles", "kl.abook.view.big_tiles", entry_look_t::big_tiles);
+    add_look("list", "kl.abook.view.list", entry_look_t::rows);
+    add_look("small_tiles", "kl.abook.view.small_tiles", entry_look_t::small_tiles);
+    add(column({.size = {-1, 1}, .panel = {.background = line_grey}}),
+        row({.spacing = 10}, centered(label(tr(title), title_style)), centered(all_), filler(), buttons_),
+        view_);
+    view_.on_more({this, &contact_section_t::refresh});
+    show_all(false);
+}
+
+void contact_section_t::show(std::vector<shown_entry_t> entries) {
+    entries_ = std::move(entries);
+    view_.show(entries_, static_cast<uint32_t>(look_));
+    refresh();
+}
+
+void contact_section_t::set_look(entry_look_t look) {
+    look_ = look;
+    show(std::move(entries_));
+    show_all(shows_all_);
+}
+
+void contact_section_t::show_all(bool on) {
+    shows_all_ = on;
+    const uint32_t lines = look_ == entry_look_t::big_tiles ? 1
+                           : look_ == entry_look_t::rows    ? 4
+                                                            : small_lines_;
+    view_.limit_lines(on ? 0 : lines);
+    refresh();
+}
+
+void contact_section_t::refresh() {
+    all_.set_text(tr(shows_all_ ? "kl.abook.view.show_less" : "kl.abook.view.show_all"));
+    all_.set_visible(shows_all_ || view_.has_more());
+}
+
+} // namespace app
