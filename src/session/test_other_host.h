@@ -65,13 +65,18 @@ public:
         note<peer::command_t>(line_->peer, [](const peer::command_t& record) {
             return "wants " + std::to_string(record.command);
         });
+        for (const record_handler_t& handler : handlers_)
+            line_->peer.add_handler(handler);
         pool_.call([this] { line_->service.start(); });
         then(std::move(frontend));
     }
 
+    // What else the far end takes, from the next open() on.
+    void add_handlers(std::vector<record_handler_t> handlers) { handlers_ = std::move(handlers); }
+
     // After the session has called open().
     void let_in(const peer::version_record_t& program, std::initializer_list<permission_id_t> granted,
-                int monitors = 1) {
+                int monitors = 1, uint32_t channels = 125) {
         ASSERT_TRUE(hears("call"));
         local::route_t route;
         route.is_direct = true;
@@ -79,7 +84,7 @@ public:
         tell(route);
         local::session_start_t start;
         start.program = program;
-        start.channel_mask = 125;
+        start.channel_mask = channels;
         tell(start);
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
@@ -150,6 +155,7 @@ private:
     uint32_t pending_output() const override { return 0; }
 
     worker_pool_t& pool_;
+    std::vector<record_handler_t> handlers_;
     std::mutex mutex_; // guards what has been heard
     std::string heard_;
     size_t seen_ = 0;

@@ -15,10 +15,9 @@ using state_t = peer::transfer_t::state_t;
 
 namespace {
 
-constexpr uint32_t first_remote_id = 1'000'000; // transfers of the other computer count from here
-constexpr size_t most_transfers = 1000;         // that are remembered; also what a hostile end can fill
-constexpr size_t most_jobs = 30;                // that a viewer may run here at once
-constexpr size_t most_uploads = 100;            // that a host may leave alone
+constexpr size_t most_transfers = 1000; // that are remembered; also what a hostile end can fill
+constexpr size_t most_jobs = 30;        // that a viewer may run here at once
+constexpr size_t most_uploads = 100;    // that a host may leave alone
 
 bool has_file_manager(feature_session_t& session) {
     return session.process().settings.read_bool("kl.features.file_manager").value_or(true);
@@ -68,6 +67,8 @@ files_t::files_t(feature_session_t& session)
     if (is_viewer_) {
         here_ = std::make_unique<local_files_t>(session.process().ui);
         there_ = std::make_unique<remote_files_t>(session, next_request_);
+        here_memory_.emplace(session.choices(), true);
+        there_memory_.emplace(session.choices(), false);
     }
     port_->open();
     ui_.open();
@@ -153,6 +154,8 @@ void files_t::set_active(bool on) {
     if (on) {
         line_ = std::make_shared<file_line_t>(session_);
         source_.set_line(line_);
+        if (!transfers_.empty()) // a new process there counts from 0 again
+            first_remote_id_ = std::max(first_remote_id_, transfers_.rbegin()->first + 1);
         if (is_viewer_)
             return there_->set_line(line_);
         server_.emplace(
@@ -240,9 +243,9 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
         return line_->set_takes_parts();
     case notice_op_t::transfer: {
         transfer_t transfer = notice->transfer;
-        if (transfer.id >= UINT32_MAX - first_remote_id)
+        if (transfer.id >= UINT32_MAX - first_remote_id_)
             return;
-        transfer.id += first_remote_id;
+        transfer.id += first_remote_id_;
         return change(transfer);
     }
     case notice_op_t::changed:
@@ -328,7 +331,7 @@ void files_t::change(const transfer_t& transfer) {
     forget_old(transfers_);
     ui_.post([this, transfer] { show(transfer); });
     const bool concerns_other = !is_viewer_ || transfer.kind != kind_t::remove;
-    if (transfer.id >= first_remote_id || !concerns_other || !line_)
+    if (transfer.id >= first_remote_id_ || !concerns_other || !line_)
         return;
     file_notice_t notice(file_notice_t::op_t::transfer);
     notice.event = event_of(transfer);
@@ -340,10 +343,10 @@ void files_t::answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool 
     const auto known = transfers_.find(id);
     if (known == transfers_.end())
         return log_write_l5(log_, "no transfer %u asks anything", id);
-    if (id >= first_remote_id) {
+    if (id >= first_remote_id_) {
         const bool is_deletion = known->second.kind == kind_t::remove;
         file_notice_t notice(is_deletion ? file_notice_t::op_t::decide : file_notice_t::op_t::answer,
-                             id - first_remote_id);
+                             id - first_remote_id_);
         notice.item = item;
         notice.choice = static_cast<uint32_t>(choice);
         notice.for_all = for_all;
@@ -370,8 +373,8 @@ void files_t::answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool 
 }
 
 void files_t::cancel_job(uint32_t id) {
-    if (id >= first_remote_id)
-        return line_ ? void(line_->send(file_notice_t(file_notice_t::op_t::cancel, id - first_remote_id)))
+    if (id >= first_remote_id_)
+        return line_ ? void(line_->send(file_notice_t(file_notice_t::op_t::cancel, id - first_remote_id_)))
                      : void();
     const auto job = jobs_.find(id);
     if (job == jobs_.end())

@@ -5,6 +5,7 @@
 
 #include "channels/files/fetch_job.h"
 #include "channels/files/file_server.h"
+#include "channels/files/folder_memory.h"
 #include "channels/files/remote_files.h"
 
 namespace app {
@@ -25,6 +26,9 @@ public:
     // The viewer's
     local_files_t& here() { return *here_; }
     remote_files_t& there() { return *there_; }
+    folder_memory_t& memory(const file_system_t& files) {
+        return &files == here_.get() ? *here_memory_ : *there_memory_;
+    }
     void copy(const file_system_t& from, const array_t<string_t>& names); // into the other one's open folder
     void remove(const file_system_t& in, const array_t<string_t>& names);
     // To what a transfer asks about its item: see transfer_t::question. For all means all that are like it.
@@ -77,6 +81,7 @@ private:
     std::map<uint32_t, std::shared_ptr<fetch_job_t>> fetching_; // the same by their requests
     std::map<uint32_t, transfer_t> transfers_;
     uint32_t next_job_ = 0;
+    uint32_t first_remote_id_ = 1'000'000; // transfers of the other computer count from here
 
     // Only for the windows' thread
     std::map<uint32_t, transfer_t> shown_;
@@ -85,6 +90,7 @@ private:
     std::atomic<uint32_t> next_request_ = 1000;
     std::unique_ptr<local_files_t> here_;
     std::unique_ptr<remote_files_t> there_;
+    std::optional<folder_memory_t> here_memory_, there_memory_;
     const std::shared_ptr<msg_port_t> port_; // to the strand
     msg_port_t ui_;
 };

@@ -173,7 +173,9 @@ void caller_page_t::show_state() {
     accept_.set_visible(state == state_t::asking);
     dismiss_.set_text(tr(look.button));
     switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);
-    profile_.set_visible(state != state_t::closed);
+    profile_.set_visible( // those are about the screen
+        state != state_t::closed &&
+        !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::filebrowser));
     permissions_.set_visible(state != state_t::closed);
 
     const bool is_for_files = !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix);

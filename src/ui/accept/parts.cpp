@@ -4,12 +4,13 @@
 
 #include "base/system/user.h"
 #include "ui/chat/chat_parts.h"
+#include "ui/files/file_parts.h"
 
 namespace app {
 
 namespace {
 
-constexpr caller_parts_t::panel_t panels[] = {chat_column};
+constexpr caller_parts_t::panel_t panels[] = {chat_column, file_column};
 
 constexpr button_style_t tab_style(bool has_news) {
     button_style_t style = staying;

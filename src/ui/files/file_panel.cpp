@@ -30,7 +30,8 @@ list_style_t columns() {
                          .is_number = true,
                          .widest = size_text(1023 << 10)},
                         {.title = tr("kl.file_browser.sort_header_last_modified_date"),
-                         .widest = format_file_time(long_date)}},
+                         .widest = format_file_time(long_date),
+                         .needs_width = 450}},
             .has_titles = true,
             .selects_many = true};
 }
@@ -72,7 +73,10 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
     add(grow(dialogs_));
     back_.set_enabled(false);
     path_.on_enter([this] { open(written_path()); });
-    dialogs_.on_close([this] { list_.grab_focus(); });
+    dialogs_.on_close([this] {
+        if (is_asked_for())
+            list_.grab_focus();
+    });
     list_.show_order(0, false);
     list_.on_title({this, &file_panel_t::sort});
     list_.on_open({this, &file_panel_t::open_row});
@@ -95,6 +99,8 @@ file_panel_t::~file_panel_t() = default;
 // --- The way to a folder
 
 void file_panel_t::show(const string_t& folder, const file_order_t& order) {
+    if (dialogs_.has_dialog())
+        dialogs_.close_dialog();
     rows_.sort(order);
     list_.show_order(order.column - file_order_t::name, order.is_descending);
     if (folder.is_empty())

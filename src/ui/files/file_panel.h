@@ -34,7 +34,9 @@ public:
     void show(const string_t& folder,
               const file_order_t& order = {});         // home where it is "" or can't be opened
     const string_t& folder() const { return folder_; } // "" until one is open
+    const folder_rows_t& rows() const { return rows_; }
     const file_order_t& order() const { return rows_.order(); }
+    void sort(uint32_t column);         // by a click on its title, and by another the other way round
     array_t<string_t> selected() const; // names in that folder
     void make_folder();                 // which the user names
     void allow_transfers(bool on) { may_transfer_ = on; }
@@ -62,7 +64,6 @@ private:
     void on_news(const folder_news_t& news);
     void show_rows();
     void select_soon(const string_t& name);
-    void sort(uint32_t column);
     string_t text(uint32_t row, uint32_t column) const;
 
     std::vector<uint32_t> selected_files() const; // their rows

@@ -18,13 +18,15 @@ properties_panel_t::properties_panel_t(file_system_t& files, const std::vector<p
     const peer::file_info_t& first = selection.front();
     const bool is_single = selection.size() == 1;
     const string_t more = is_single ? "" : ", ...";
-    const string_t name = shown_file_name(first.path);
+    const string_t name = short_file_name(first.path);
     const bool has_folder = std::ranges::any_of(selection, [](const auto& info) { return info.is_folder(); });
     const auto time = [&](uint64_t us) {
         return label(is_single && !has_folder ? format_file_time(us) : "");
     };
 
-    set_title(string_format(runtime_format(tr("kl.dlg.file.property.long_title")), name) + more);
+    set_title(string_format(runtime_format(tr("kl.dlg.file.property.long_title")),
+                            short_file_name(first.path, 40)) +
+              more);
     set_content(row({.spacing = 10},
                     image(file_type_icon(first, icon_room.width).fitted(icon_room)),
                     grow(status_),

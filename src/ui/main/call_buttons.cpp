@@ -23,11 +23,12 @@ struct way_t {
     const char* drawing;
     const char* feature; // a setting
     uint32_t channels;
-    bool (*can_be_used)(const application_t& application);
-    const char* why_not;
+    bool (*can_be_used)(const application_t& application) = nullptr; // now
+    const char* why_not = nullptr;
 };
 
 const way_t ways[] = {
+    {"kl.abook.item.menu.file_manager", "folder", "kl.features.file_manager", mask(chat, filebrowser)},
     {"kl.abook.item.menu.vpn",
      "vpn",
      "kl.features.vpn",

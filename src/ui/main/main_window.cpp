@@ -293,6 +293,8 @@ void main_window_t::on_select() {
         bar_address_.grab_focus();
     else if (page)
         page->on_shown();
+    else if (session_)
+        session_->on_window_focus(window_.has_focus());
 }
 
 void main_window_t::show_heading() {

@@ -43,6 +43,8 @@ protected:
     test_other_host_t& make_host() {
         const std::unique_ptr<test_other_host_t> last = std::move(host_);
         host_ = std::make_unique<test_other_host_t>(pool_);
+        if (prepare_host)
+            prepare_host(*host_);
         return *host_;
     }
     // The next call, to a new host.
@@ -87,7 +89,8 @@ protected:
     config_store_t settings;
     std::vector<std::string> opened; // the addresses for which there are other windows now; for that thread
     lasting_sender_t service_;
-    feature_list_t features = [] { // of the next session
+    std::function<void(test_other_host_t&)> prepare_host; // before it is called
+    feature_list_t features = [] {                        // of the next session
         feature_list_t all = basic_viewer_features();
         all.insert(all.end(), {feature<viewer_tunnels_t>(), feature<viewer_vpn_t>()});
         return all;

@@ -1,6 +1,7 @@
 #include "ui/session/parts.h"
 
 #include "ui/chat/chat_parts.h"
+#include "ui/files/file_parts.h"
 #include "ui/messages/message_parts.h"
 #include "ui/recordings/recording_parts.h"
 #include "ui/session/comment_box.h"
@@ -24,7 +25,7 @@ constexpr session_parts_t::piece_t tools[] = {chat_button,
                                               whiteboard_button,
                                               recording_button};
 
-constexpr session_parts_t::panel_t panels[] = {vpn_panel};
+constexpr session_parts_t::panel_t panels[] = {file_page, vpn_panel};
 constexpr session_parts_t::piece_t strips[] = {whiteboard_tools};
 
 constexpr session_parts_t::items_t actions[] = {

@@ -13,15 +13,28 @@ namespace {
 
 using items_t = std::vector<menu_item_t>;
 
+enum class shows_t : uint8_t { always, with_screen };
+
 std::unique_ptr<session_piece_t> menu(session_view_t& view, const char* drawing, const char* tooltip,
-                                      std::span<const session_parts_t::items_t> parts) {
+                                      std::span<const session_parts_t::items_t> parts, shows_t shows) {
+    struct menu_piece_t final : session_piece_t {
+        menu_piece_t(session_view_t& its_view, shows_t its_shows, std::unique_ptr<menu_button_t> button)
+            : session_piece_t(layout_t{}, std::move(button)), view(its_view), shows(its_shows) {}
+        void refresh() override { // a session for files alone has no use for them
+            if (shows == shows_t::with_screen && !view.session().is_for(peer::session_channel_bit_t::tramix))
+                set_visible(false);
+        }
+        session_view_t& view;
+        const shows_t shows;
+    };
     items_t items;
     for (const session_parts_t::items_t part : parts) {
         const items_t more = part(view);
         items.insert(items.end(), more.begin(), more.end());
     }
-    return std::make_unique<session_piece_t>(
-        layout_t{},
+    return std::make_unique<menu_piece_t>(
+        view,
+        shows,
         std::make_unique<menu_button_t>(
             drawing, tr(tooltip), std::move(items), callable_t<void(bool)>(&view, &session_view_t::on_menu)));
 }
@@ -49,16 +62,17 @@ menu_item_t view_mode(const char* text, peer_setting_t<uint32_t>& setting, view_
 } // namespace
 
 std::unique_ptr<session_piece_t> actions_button(session_view_t& view) {
-    return menu(view, "list", "kl.menu.action.tooltip", parts_of(view).actions);
+    return menu(view, "list", "kl.menu.action.tooltip", parts_of(view).actions, shows_t::always);
 }
 std::unique_ptr<session_piece_t> keyboard_button(session_view_t& view) {
-    return menu(view, "keyboard", "kl.menu.keyboard.tooltip", parts_of(view).keyboard);
+    return menu(view, "keyboard", "kl.menu.keyboard.tooltip", parts_of(view).keyboard, shows_t::with_screen);
 }
 std::unique_ptr<session_piece_t> display_button(session_view_t& view) {
-    return menu(view, "monitor", "kl.menu.display.tooltip", parts_of(view).display);
+    return menu(view, "monitor", "kl.menu.display.tooltip", parts_of(view).display, shows_t::with_screen);
 }
 std::unique_ptr<session_piece_t> permissions_button(session_view_t& view) {
-    return menu(view, "padlock_open", "kl.menu.permission.tooltip", parts_of(view).permissions);
+    return menu(
+        view, "padlock_open", "kl.menu.permission.tooltip", parts_of(view).permissions, shows_t::with_screen);
 }
 
 menu_item_t question_item(session_view_t& view, const char* text, const char* drawing,

@@ -1,5 +1,7 @@
 #include "ui/session/session_page.h"
 
+#include <gtk/gtk.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -88,9 +90,11 @@ void session_page_t::build() {
 
 void session_page_t::add_panel(std::unique_ptr<session_panel_t> panel) {
     const session_panel_t& shown = *panel;
-    panel_buttons_.push_back(
-        std::make_unique<icon_button_t>(icon_button_style_t{.drawing = shown.drawing, .stays_on = true},
-                                        [this, &shown] { select_panel(shown); }));
+    panel_buttons_.push_back(std::make_unique<icon_button_t>(
+        icon_button_style_t{
+            .drawing = shown.drawing, .badge = {"circle_filled", 10, alert_red}, .stays_on = true},
+        [this, &shown] { select_panel(shown); }));
+    panel_buttons_.back()->set_tooltip(shown.title);
     panel_tabs_.add(*panel_buttons_.back());
     panel->set_visible(false);
     content().add(grow(*panel));
@@ -193,12 +197,7 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool i
 
 void session_page_t::update_status() {
     session_t& shown = session();
-    const auto* const notes = shown.find<call_notes_t>();
-    const string_t name = notes ? notes->name() : string_t();
-    frame().set_title(shown.is_recording() ? tr("kl.main_bar.session_playback_tab")
-                      : name.is_empty()    ? shown.display_name()
-                                           : name);
-
+    show_title();
     const bool is_live = shown.is_live(); // before and after, most tools could do nothing
     views_.set_visible(is_live);
     for (const auto& piece : status_pieces_)
@@ -221,6 +220,15 @@ void session_page_t::update_status() {
         tabs_[index]->set_on(index == wanted_);
         tabs_[index]->set_active(static_cast<int32_t>(index) == active);
     }
+}
+
+void session_page_t::show_title() {
+    const auto* const notes = session().find<call_notes_t>();
+    const string_t name = notes ? notes->name() : string_t();
+    const string_t title = session().is_recording() ? tr("kl.main_bar.session_playback_tab")
+                           : name.is_empty()        ? session().display_name()
+                                                    : name;
+    frame().set_title(calling_panel_ ? "\u25cf " + title : title);
 }
 
 void session_page_t::set_fullscreen(bool on) {
@@ -318,6 +326,7 @@ void session_page_t::update_grab() {
 void session_page_t::on_window_focus(bool has_it) {
     has_window_focus_ = has_it;
     show_pointer();
+    end_call();
 }
 
 void session_page_t::show_pointer() {
@@ -368,6 +377,28 @@ void session_page_t::select_panel(const session_panel_t& panel) {
         if (panels_[index].get() == &panel)
             panels_[index]->on_shown();
     }
+    end_call();
+}
+
+void session_page_t::call_user(const session_panel_t& panel) {
+    if (!frame().window().has_focus())
+        frame().window().ask_for_attention();
+    calling_panel_ = &panel;
+    for (size_t index = 0; index < panels_.size(); ++index)
+        if (panels_[index].get() == &panel)
+            panel_buttons_[index]->show_badge(true);
+    show_title();
+    show_header(true);
+    end_call();
+}
+
+void session_page_t::end_call() {
+    if (!calling_panel_ || !gtk_widget_get_mapped(calling_panel_->gtk()))
+        return;
+    calling_panel_ = nullptr;
+    for (const auto& button : panel_buttons_)
+        button->show_badge(false);
+    show_title();
 }
 
 void session_page_t::show_screen() {

@@ -28,7 +28,8 @@ public:
     session_page_t(application_t& application, session_frame_t& frame, link_end_t link);
     ~session_page_t() override;
 
-    void on_window_focus(bool has_it); // also while something else in the window has the keyboard
+    // Also while something else in the window has the keyboard, and when this page comes back in front.
+    void on_window_focus(bool has_it);
 
 private:
     // What the session tells
@@ -52,6 +53,7 @@ private:
     void show_dialog(std::unique_ptr<dialog_t> dialog) override { dialogs().show_dialog(std::move(dialog)); }
     bool has_dialog() override { return dialogs().has_dialog(); }
     void select_panel(const session_panel_t& panel) override;
+    void call_user(const session_panel_t& panel) override;
     void on_menu(bool is_open) override;
     void hold_header(bool on) override;
     void toggle_full_screen() override { set_fullscreen(!frame().is_full_screen()); }
@@ -81,6 +83,8 @@ private:
     void add_panel(std::unique_ptr<session_panel_t> panel);
     void select_monitor(uint8_t index);
     void show_screen();
+    void end_call(); // to a panel, once the user sees it
+    void show_title();
     void mark_monitor(uint8_t index);
     void see_monitor(uint8_t index);
     void show_lost_screenshot(const string_t& path);
@@ -112,7 +116,8 @@ private:
     pieces_t below_pieces_;
     pieces_t strip_pieces_;
     std::vector<std::unique_ptr<session_panel_t>> panels_;
-    const session_panel_t* shown_panel_ = nullptr; // in place of the screen
+    const session_panel_t* shown_panel_ = nullptr;   // in place of the screen
+    const session_panel_t* calling_panel_ = nullptr; // the user hasn't seen yet what it asks
 
     row_t status_{{.spacing = 5}};
     row_t views_{{.spacing = 10}}; // the tabs of monitors and panels

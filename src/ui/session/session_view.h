@@ -20,6 +20,7 @@ public:
     virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0; // in place of all else
     virtual bool has_dialog() = 0;                                  // which a menu doesn't replace
     virtual void select_panel(const session_panel_t& panel) = 0;
+    virtual void call_user(const session_panel_t& panel) = 0; // it asks him something. He may look elsewhere
     virtual void on_menu(bool is_open) = 0; // over the screen, which has no use for the keyboard meanwhile
     virtual void hold_header(bool on) = 0;  // also in full screen, while something there calls for him
 
@@ -47,12 +48,13 @@ public:
 // A page of its own in place of the screen. Its tab stands behind those of the monitors.
 class session_panel_t : public column_t {
 public:
-    explicit session_panel_t(drawing_t its_drawing, const layout_t& layout = {})
-        : column_t(layout), drawing(its_drawing) {}
+    session_panel_t(drawing_t its_drawing, const layout_t& layout, const string_t& its_title)
+        : column_t(layout), drawing(its_drawing), title(its_title) {}
     virtual void refresh() {}
     virtual void on_shown() { grab_focus(); }
 
     const drawing_t drawing; // of the tab
+    const string_t title;
 };
 
 } // namespace app

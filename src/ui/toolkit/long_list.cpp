@@ -63,6 +63,8 @@ long_list_t::long_list_t(const list_style_t& style, list_source_t source)
     titles_.add(*corner_);
     add(titles_, grow(scroll_area(rows_)));
     signals_t(this, rows_.gtk()).connect<&long_list_t::on_rows_placed>("size-allocate", true);
+    signals_t(this, titles_.gtk()).connect<&long_list_t::on_titles_needed>("size-request", true);
+    signals_t(this, gtk()).connect<&long_list_t::on_placed>("size-allocate");
 }
 
 button_style_t long_list_t::title_style(const list_column_t& column, const char* order) const {
@@ -105,7 +107,23 @@ void long_list_t::on_rows_placed(GdkRectangle* place) {
         corner_->set_size({unscaled(bar), 0});
 }
 
+// Columns that needn't show don't make the window wide.
+void long_list_t::on_titles_needed(GtkRequisition* needed) {
+    for (const shown_column_t& column : columns_)
+        if (column.about.needs_width && column.title->is_visible())
+            needed->width -= column.title->gtk()->requisition.width;
+}
+
+void long_list_t::on_placed(GdkRectangle* place) {
+    for (const shown_column_t& column : columns_)
+        if (const bool fits = unscaled(place->width) >= column.about.needs_width;
+            fits != column.title->is_visible())
+            column.title->set_visible(fits);
+}
+
 rect_t long_list_t::cell(uint32_t column, extent_t row) const {
+    if (!columns_[column].title->is_visible())
+        return {};
     const GtkAllocation& all = titles_.gtk()->allocation;
     const GtkAllocation& own = columns_[column].title->gtk()->allocation;
     const int32_t left = unscaled(own.x - all.x);

@@ -11,6 +11,7 @@ struct list_column_t {
     bool is_editable = false; // by F2
     bool is_number = false;   // stands at the right edge
     string_t widest = {};     // a text for which it is just wide enough, as it is for its title
+    int32_t needs_width = 0;  // of the list: in a narrower one it doesn't show
 };
 
 struct list_style_t {
@@ -85,6 +86,8 @@ private:
     rect_t text_place(uint32_t column, extent_t row) const;
     void paint(cell_painter_t& to, const tile_look_t& look) const;
     void on_rows_placed(GdkRectangle* place);
+    void on_titles_needed(GtkRequisition* needed);
+    void on_placed(GdkRectangle* place);
 
     const list_source_t source_;
     std::vector<shown_column_t> columns_;

@@ -74,7 +74,8 @@ private:
 class vpn_panel_t final : public session_panel_t {
 public:
     vpn_panel_t(session_view_t& view, viewer_vpn_t& vpn)
-        : session_panel_t({"vpn"}, {.spacing = 10, .border = 15}), view_(view), vpn_(vpn) {
+        : session_panel_t({"vpn"}, {.spacing = 10, .border = 15}, tr("kl.status.sess.remote.perm.vpn")),
+          view_(view), vpn_(vpn) {
         info_.add(here_, there_, received_, sent_);
         settings_.add(automatic_, start_address_, own_address_, other_address_, netmask_);
         buttons_.add(start_, stop_);

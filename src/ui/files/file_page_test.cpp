@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include "ui/files/test_file_page.h"
+
+namespace app {
+namespace {
+
+using file_page = file_page_test_t;
+
+TEST_F(file_page, copies_both_ways_and_deletes) {
+    write("here/up.txt", "up");
+    write("there/folder/down.txt", "down");
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        desktop.click(row(desktop, "up.txt"));
+        desktop.click("Upload");
+        desktop.wait_for("up.txt, 2 B, Finished (Upload)");
+        EXPECT_EQ(read("there/up.txt"), "up");
+        desktop.click(row(desktop, "folder", false));
+        desktop.click("Download");
+        desktop.wait_for("1 Folder, 1 File, 4 B, Finished (Download)");
+        EXPECT_EQ(read("here/folder/down.txt"), "down");
+        row(desktop, "folder"); // it shows, too
+
+        desktop.click(row(desktop, "folder", false));
+        desktop.press("Delete");
+        desktop.wait_for("Confirm Delete");
+        desktop.press("Return"); // "Cancel" has the focus
+        desktop.wait_for("1 Folder, 1 File, 0 / 2 (0.0%), Canceled (Delete)");
+        EXPECT_EQ(read("there/folder/down.txt"), "down");
+        desktop.click(row(desktop, "folder", false));
+        desktop.press("Delete");
+        desktop.click("Do this for all selected files.");
+        desktop.click("Delete");
+        desktop.wait_for("1 Folder, 1 File, 2 / 2 (100.0%), Finished (Delete)");
+        EXPECT_FALSE(std::filesystem::exists(path("there/folder")));
+    });
+}
+
+} // namespace
+} // namespace app
