@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files/directories.h"
+#include "base/net/host.h"
 #include "base/system/platform.h"
 #include "net/test_switch.h"
 #include "relay/test_relay.h"
@@ -162,6 +163,107 @@ TEST_F(machines_test_t, shows_who_is_in_its_networks) {
     office.unplug(b); // into the other one
     workshop.join(b);
     EXPECT_TRUE(computers.shows(1, "ac", 15000));
+}
+
+// A computer in an office, which is off, with another one beside it; and somebody at home.
+struct sleeping_host_t {
+    sleeping_host_t() {
+        relay.output("ip address add 10.9.9.9 dev lo");
+        server.emplace(relay.start(
+            {.arguments = {
+                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}}));
+        test_machine_t::join(relay, "10.1.0.1", viewer.machine, "10.1.0.2");
+        viewer.machine.output("ip route add default via 10.1.0.1");
+        const std::string gateway = office.join(relay);
+        EXPECT_TRUE(eventually([&] { return settings().ends_with("\n\n"); }));
+        for (const test_machine_t* const machine : {&host.machine, &neighbour}) {
+            office.join(*machine);
+            machine->output("ip route add default via " + gateway);
+        }
+        for (const person_t* const person : {&viewer, &host}) {
+            write_file(person->machine.file("/tmp/settings"), settings());
+            person->machine.output("mkdir ~/.kelvane; cp /tmp/settings ~/.kelvane/system.conf",
+                                   test_machine_t::anna);
+        }
+        host.open_window();
+        address = host.own_address();
+        EXPECT_TRUE(eventually([&] { // the relay knows how it is woken
+            return host.machine.output("grep mac_hash= ~/.kelvane/system.conf", test_machine_t::anna) != "";
+        }));
+        host.close_window();
+        host.send("KILL", "--local-service");
+        set_neighbour(true);
+        listener.emplace(host.machine.run([] {
+            list_t<network_interface_t> interfaces;
+            network_interfaces_enumerate(interfaces);
+            const auto mac = interfaces.first().hardware_address.bytes;
+            std::string packet(6, '\xFF');
+            for (int copy = 0; copy < 16; ++copy)
+                packet.append(mac.begin(), mac.end());
+            vorlix::test_peer_t port("0.0.0.0", 9);
+            while (true) {
+                if (port.receive() == packet)
+                    std::ofstream("/tmp/woken", std::ios::app) << "x";
+            }
+        }));
+    }
+    std::string settings() const { return read_file(relay.file("/tmp/settings")); }
+    void set_neighbour(bool is_there) {
+        neighbours_service.reset();
+        if (!is_there)
+            return;
+        neighbours_service.emplace(neighbour.run([settings = settings()] {
+            log_nowhere();
+            test_window_t window(settings);
+            window.service.add_handler(record_handler<ipc::network_state_t>([](const auto& state) {
+                if (state->relay.state == vorlix::relay_state_t::connected)
+                    write_file("/tmp/online", "yes");
+            }));
+            while (true) {
+                window.look_after();
+                sleep_ms(100);
+            }
+        }));
+        const std::string sign = neighbour.file("/tmp/online");
+        EXPECT_TRUE(eventually([&] { return std::filesystem::remove(sign); }));
+    }
+    size_t packets() const { return read_file(host.machine.file("/tmp/woken")).size(); }
+
+    test_machine_t relay, neighbour;
+    vorlix::test_switch_t office{"10.2.0."};
+    person_t viewer, host;
+    std::optional<child_process_t> server, neighbours_service, listener;
+    std::string address;
+};
+
+TEST_F(machines_test_t, switches_on_a_computer_and_shows_it) {
+    sleeping_host_t trial;
+    const auto& [viewer, host] = std::tie(trial.viewer, trial.host);
+    trial.viewer.open_window();
+    trial.viewer.own_address();
+    trial.viewer.call(trial.address);
+    viewer.desktop.click("Power on");
+    viewer.desktop.wait_for("Please wait while the remote device is being switched on.");
+    EXPECT_TRUE(eventually([&] { return trial.packets() > 0; }));
+    viewer.desktop.click("Cancel");
+    sleep_ms(1000);
+    const size_t before = trial.packets();
+    sleep_ms(6000);
+    EXPECT_EQ(trial.packets(), before);
+
+    trial.set_neighbour(false);
+    trial.viewer.call(trial.address);
+    viewer.desktop.click("Power on");
+    viewer.desktop.wait_for("Could not find a device to start Wake-On-LAN.");
+    viewer.desktop.click("OK");
+
+    trial.set_neighbour(true);
+    trial.viewer.call(trial.address);
+    viewer.desktop.click("Power on");
+    EXPECT_TRUE(eventually([&] { return trial.packets() > before; }));
+    trial.host.open_window();
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
 }
 
 // The relay hears how this computer is woken, whenever it can be reached.

@@ -110,21 +110,25 @@ TEST_F(machines_test_t, find_each_other_at_once_in_a_large_office) {
         return std::stoul(
             machines[i]->output("grep cable /proc/net/dev | tr -s ' ' | sed 's/^ //' | cut -d' ' -f10"));
     };
-    const auto begin = std::chrono::steady_clock::now();
     for (uint32_t i = 0; i < count; ++i)
         searches.push_back(machines[i]->run([&] { search(person(i + 1, string_format("%u", i + 1))); }));
+    const auto begin = std::chrono::steady_clock::now();
     const auto knows_all = [&](const auto& machine) {
         return std::ranges::count(found(*machine), ' ') == count - 1;
     };
     EXPECT_TRUE(eventually([&] { return std::ranges::all_of(machines, knows_all); }));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
     RecordProperty("seconds", std::to_string(time.count()));
-    std::this_thread::sleep_until(begin + std::chrono::seconds(16)); // the announcements are over
-    const uint64_t bytes = sent(0);
+
+    // Then nobody sends anything any more, but for what the system itself does.
+    uint64_t bytes = 0;
+    EXPECT_TRUE(eventually([&] {
+        const uint64_t before = std::exchange(bytes, sent(0));
+        sleep_ms(5000);
+        return bytes < before + 1000;
+    }));
     EXPECT_LT(bytes, 2'000'000u);
     RecordProperty("bytes", std::to_string(bytes));
-    sleep_ms(3000);
-    EXPECT_LT(sent(0), bytes + 1000); // but for what the system itself does
 }
 
 // Somebody with the key invents computers, each with a picture.

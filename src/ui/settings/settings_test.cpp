@@ -89,6 +89,8 @@ const control_t controls[] = {
      "Automatically record outgoing sessions at the session start",
      "user.conf",
      "kl.recording.auto_start.outgoing=1"},
+    {wake_on_lan, "Disabled", "system.conf", "kl.wol.mode=0"},
+    {wake_on_lan, "Enabled for the following devices only", "system.conf", "kl.wol.mode=2"},
     {capture, "Use XDamage workaround", "user.conf", "kl.image.use_xdamage_hack=true"},
     {capture, "Use XDamage", "user.conf", "kl.image.use_xdamage=false"},
     {file_transfer, "Show parent folder in file list", "user.conf", "kl.files.enable_parent_folder=false"},
