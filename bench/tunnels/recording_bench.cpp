@@ -36,15 +36,15 @@ double processor_seconds() {
     return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) * 1e-9;
 }
 
-// --- Somebody types and scrolls for an hour: ten pictures a second, of which most change a line.
+// --- Somebody writes for an hour: two pictures a second, of which most change a letter, and some the page.
 
 const string_t& hour() {
     static const scratch_dir_t folder;
     static const string_t path = [] {
-        log_set_switch(false);
+        log_set_file_path("/dev/null");
         keep_freed_memory();
         pixel_kernels_init();
-        constexpr extent_t size = {1920, 1080};
+        constexpr extent_t size = {1280, 720};
         surface_t frame = noise_surface(size);
         for (int32_t y = 0; y < size.height; ++y)
             std::memset(frame.row(y), 230, static_cast<size_t>(frame.stride()));
@@ -58,15 +58,14 @@ const string_t& hour() {
         const change_rate_map_t rates(size, 0);
         std::mt19937 random(1);
         uint8_t number = 1;
-        for (uint64_t ms = 0; ms < 3600'000; ms += 100) {
+        for (uint64_t ms = 0; ms < 3600'000; ms += 500) {
             coder.tidy(ms);
             coder.begin(frame, settings);
             block_map_t changed(size);
             const bool is_page = ms % 30'000 == 0;
-            const auto x = static_cast<int32_t>(ms / 100 % 100) * 16,
-                       y = static_cast<int32_t>(ms / 10000 % 50) * 20;
-            const rect_t area = is_page ? rect_t{100, 100, 1700, 900} : rect_t{x, y, x + 12, y + 16};
-            frame = copy_of(frame);
+            const auto x = static_cast<int32_t>(ms / 500 % 70) * 16,
+                       y = static_cast<int32_t>(ms / 35000 % 33) * 20;
+            const rect_t area = is_page ? rect_t{100, 100, 1100, 600} : rect_t{x, y, x + 12, y + 16};
             for (int32_t line = area.top; line < area.bottom; line += is_page ? 3 : 1)
                 std::memset(frame.pixel(area.left, line),
                             static_cast<int>(random() % 200),
@@ -98,6 +97,7 @@ const std::vector<blob_t>& records() {
 // --- Writing
 
 void record_ours(benchmark::State& state) {
+    records();
     const scratch_dir_t folder;
     for (auto _ : state) {
         const double begin = processor_seconds();
@@ -117,6 +117,7 @@ void record_ours(benchmark::State& state) {
 }
 
 void record_plain(benchmark::State& state) {
+    records();
     const scratch_dir_t folder;
     for (auto _ : state) {
         const double begin = processor_seconds();
