@@ -11,6 +11,7 @@
 #include "roster/call_notes.h"
 #include "roster/desktop_pictures.h"
 #include "roster/session_comments.h"
+#include "services/system_information.h"
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
@@ -63,7 +64,8 @@ feature_list_t viewer_features(const feature_session_t::process_t& process) {
                  feature<whiteboard_pen_t>(),
                  notes,
                  feature<desktop_pictures_t>(),
-                 feature<session_number_t>()});
+                 feature<session_number_t>(),
+                 feature<system_information_t>()});
 }
 
 feature_list_t host_features(const feature_session_t::process_t& process) {
@@ -75,7 +77,8 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
                  feature<recording_control_t>(),
                  whiteboards(process),
                  remote_pointers(),
-                 feature<desktop_picture_source_t>()});
+                 feature<desktop_picture_source_t>(),
+                 feature<system_information_source_t>()});
 }
 
 service_feature_list_t service_features() {

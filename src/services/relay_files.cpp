@@ -24,7 +24,6 @@ using vorlix::vorlix_client;
 namespace {
 
 constexpr uint32_t block_patience_ms = 60000;
-constexpr uint32_t line_patience_ms = 10 * 60 * 1000;
 constexpr size_t requests_at_once = 10;
 constexpr size_t piece_size = 1 << 20; // written at once
 
@@ -35,14 +34,6 @@ const log_source_t& log() {
 
 uint32_t blocks_of(const relay_file_t& file) {
     return file.size / file.block_size + (file.size % file.block_size != 0);
-}
-
-result_t ask(vorlix_client& relay, file_step_t step, const string_t& name,
-             ref_ptr<network_response_t>& answer) {
-    const auto request = make_ref<network_request_t>();
-    request->step = step;
-    request->name = name;
-    return relay.request_wait(request, answer);
 }
 
 // The blocks from `next` on, in their order. It counts up with each that has been taken.
@@ -56,21 +47,20 @@ public:
 
     bool was_cut() const { return was_cut_; } // the line, or the relay is silent
     result_t run(uint32_t& next, const callable_t<result_t(const blob_t&)>& take) {
-        ref_ptr<network_response_t> opened;
-        if (const result_t result = ask(relay_, file_step_t::open, file_.name, opened); !result.is_success())
+        ref_ptr<network_response_t> answer;
+        if (const result_t result = wait(post(file_step_t::open, 0), answer); !result.is_success())
             return result;
-        number_ = opened->file;
+        number_ = answer->file;
         for (uint32_t asked = next; next < blocks_of(file_); ++next) {
             for (; asked < blocks_of(file_) && requests_.size() < requests_at_once; ++asked)
                 requests_.push_back(post(file_step_t::block, asked));
-            blob_t block;
-            result_t result = wait(requests_.front(), block);
+            result_t result = wait(requests_.front(), answer);
             requests_.pop_front();
             if (result.is_success() &&
-                block.size() != std::min(file_.block_size, file_.size - next * file_.block_size))
+                answer->data.size() != std::min(file_.block_size, file_.size - next * file_.block_size))
                 result = result_protocol_error;
             if (result.is_success())
-                result = take(block);
+                result = take(answer->data);
             if (!result.is_success())
                 return result;
         }
@@ -81,12 +71,13 @@ private:
     uint32_t post(file_step_t step, uint32_t block) {
         const auto request = make_ref<network_request_t>();
         request->step = step;
+        request->name = file_.name;
         request->file = number_;
         request->block = block;
         return relay_.post_request(request);
     }
 
-    result_t wait(uint32_t id, blob_t& block) {
+    result_t wait(uint32_t id, ref_ptr<network_response_t>& answer) {
         using success_t = vorlix_client::request_success_msg_t;
         using error_t = vorlix_client::request_error_msg_t;
         const auto got = fiber::fiber_wait_if(
@@ -101,11 +92,8 @@ private:
             return error->result;
         if (!got.message)
             return got.timed_out ? result_timeout : result_quit;
-        const auto answer = packet_cast<network_response_t>(got.as<success_t>()->response);
-        if (!answer)
-            return result_protocol_error;
-        block = answer->data;
-        return answer->result;
+        answer = packet_cast<network_response_t>(got.as<success_t>()->response);
+        return answer ? answer->result : result_protocol_error;
     }
 
     vorlix_client& relay_;
@@ -115,14 +103,27 @@ private:
     std::deque<uint32_t> requests_;
 };
 
-// Again after each line that has brought something.
+// Its first attempt may come too early.
+bool comes_back(vorlix_client& relay) {
+    constexpr uint32_t patience_ms = 10 * 60 * 1000, pause_ms = 500;
+    const fiber::deadline_t deadline(patience_ms);
+    while (fiber::fiber_sleep(pause_ms) && deadline.left() > 0) {
+        if (relay.wait_for_line(deadline).is_success())
+            return true;
+    }
+    return false;
+}
+
+// Again while the line is cut, unless it brings nothing any more.
 result_t read_all(vorlix_client& relay, const relay_file_t& file, uint32_t& next,
                   const callable_t<result_t(const blob_t&)>& take) {
-    for (;;) {
+    constexpr uint32_t max_useless = 5;
+    for (uint32_t useless = 0;;) {
         const uint32_t before = next;
         transfer_t transfer(relay, file);
         const result_t result = transfer.run(next, take);
-        if (!transfer.was_cut() || next == before || !relay.wait_for_line(line_patience_ms).is_success())
+        useless = next == before ? useless + 1 : 0;
+        if (!transfer.was_cut() || useless > max_useless || !comes_back(relay))
             return result;
         log_write_l6(log(), "%S goes on at block %u of %u", file.name, next, blocks_of(file));
     }
@@ -207,8 +208,10 @@ private:
 } // namespace
 
 result_t relay_file_find(vorlix_client& relay, const string_t& name, uint32_t max_size, relay_file_t& file) {
+    const auto request = make_ref<network_request_t>();
+    request->name = name;
     ref_ptr<network_response_t> answer;
-    const result_t result = ask(relay, file_step_t::info, name, answer);
+    const result_t result = relay.request_wait(request, answer);
     if (!result.is_success())
         return result;
     file = {name, answer->size, answer->block_size, answer->sha256};

@@ -4,6 +4,7 @@
 #include <grp.h>
 #include <linux/close_range.h>
 #include <pthread.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -49,7 +50,7 @@ std::vector<gid_t> groups_of(const user_account_t& user) {
 // What the new process does. Another thread may have held any lock when it was forked, so it only makes
 // system calls. Returns where one of them fails.
 void become(const char* path, char* const* arguments, char* const* environment, const user_account_t* user,
-            const std::vector<gid_t>& groups, bool is_new_session) {
+            const std::vector<gid_t>& groups, const program_t& program) {
     struct sigaction plain {};
     plain.sa_handler = SIG_DFL;
     for (int signal = 1; signal < NSIG; ++signal)
@@ -58,8 +59,10 @@ void become(const char* path, char* const* arguments, char* const* environment, 
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
 
-    if (is_new_session)
+    if (program.is_new_session)
         setsid();
+    if (program.ends_with_parent)
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (user) {
         const int nowhere = open("/dev/null", O_RDWR);
         for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
@@ -69,6 +72,8 @@ void become(const char* path, char* const* arguments, char* const* environment, 
     }
     if (user && (setgroups(groups.size(), groups.data()) != 0 || setgid(user->group_id) != 0 ||
                  setuid(user->user_id) != 0))
+        return;
+    if (program.output >= 0 && dup2(program.output, STDOUT_FILENO) < 0)
         return;
     if (close_range(STDERR_FILENO + 1, ~0u, CLOSE_RANGE_CLOEXEC) != 0)
         return;
@@ -142,7 +147,7 @@ process_handle_t process_start(const program_t& program) {
                program.environment ? environment.data() : environ,
                is_other_user ? &*program.user : nullptr,
                groups,
-               program.is_new_session);
+               program);
         const int error = errno;
         [[maybe_unused]] const ssize_t written = write(reporter.fd(), &error, sizeof(error));
         _exit(127);

@@ -39,7 +39,9 @@ struct program_t {
     string_t file = {};                             // what to run, where the first only names it
     std::optional<string_array_t> environment = {}; // "NAME=value"; this process's own where there is none
     std::optional<user_account_t> user = {};        // it runs as this user, in their groups
+    int output = -1;                                // in place of its standard output
     bool is_new_session = false;                    // outlives the terminal
+    bool ends_with_parent = false;                  // with the thread that starts it, however that ends
 };
 
 // Returns when the program runs, with an empty handle where it doesn't. The caller waits for its end, or lets

@@ -69,7 +69,8 @@ void session_page_t::build() {
         return pieces;
     };
     status_pieces_ = add_pieces(status_, parts_of(*this).status);
-    frame().status().add(status_);
+    information_ = std::make_unique<session_information_t>(session(), status_);
+    frame().status().add(*information_);
     strip_pieces_ = add_pieces(screen_, parts_of(*this).strips);
 
     for (const session_parts_t::panel_t part : parts_of(*this).panels) {
@@ -202,6 +203,7 @@ void session_page_t::update_status() {
     views_.set_visible(is_live);
     for (const auto& piece : status_pieces_)
         piece->refresh();
+    information_->refresh();
     for (const auto& piece : tool_pieces_) {
         piece->set_visible(is_live || piece->stays());
         piece->refresh();

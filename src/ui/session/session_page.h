@@ -6,6 +6,7 @@
 #include "base/system/clocks.h"
 #include "display/view_port.h"
 #include "ui/main/connection_page.h"
+#include "ui/session/information.h"
 #include "ui/session/keyboard_grab.h"
 #include "ui/session/monitor_tab.h"
 #include "ui/session/parts.h"
@@ -120,6 +121,7 @@ private:
     const session_panel_t* calling_panel_ = nullptr; // the user hasn't seen yet what it asks
 
     row_t status_{{.spacing = 5}};
+    std::unique_ptr<session_information_t> information_;
     row_t views_{{.spacing = 10}}; // the tabs of monitors and panels
     row_t monitors_{{.spacing = 2}};
     std::vector<std::unique_ptr<monitor_tab_t>> tabs_;

@@ -31,7 +31,8 @@ void choice_tile_t::draw(cairo_t* to, extent_t size) {
 }
 
 info_row_t::info_row_t(const info_row_style_t& style, const string_t& name, const string_t& value)
-    : row_t({.border = 3}), style_(style), name_(name, wrapped), value_(value, wrapped) {
+    : row_t({.border = 3}), style_(style), name_(name, wrapped),
+      value_(value, {.color = style.value_color, .wraps = true}) {
     name_.set_size({style.name_width, -1});
     value_.set_size({style.value_width, -1});
     add(image_, gap({style.indent, -1}), name_, gap({style.gap, -1}), value_);

@@ -32,6 +32,7 @@ struct info_row_style_t {
     int32_t name_width = 210;
     int32_t gap = 24;
     int32_t value_width = 640;
+    color_t value_color = black;
 };
 class info_row_t : public row_t {
 public:
