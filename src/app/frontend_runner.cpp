@@ -63,7 +63,8 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
                                       : link_end_t());
                     });
                 },
-            .owner = [this] { return local_identity(store_); }};
+            .owner = [this] { return local_identity(store_); },
+            .events = &events_};
 }
 
 // The computer's own service comes again by itself. After an update that is a newer one, to which only the

@@ -9,6 +9,7 @@
 #include "roster/wake_service.h"
 #include "services/message_service.h"
 #include "services/service_clock.h"
+#include "services/telemetry.h"
 
 namespace app {
 
@@ -30,7 +31,8 @@ std::span<const service_subject_maker_t> service_subjects() {
                                                       subject<session_comments_t>,
                                                       subject<wake_service_t>,
                                                       subject<message_service_t>,
-                                                      subject<service_clock_t>};
+                                                      subject<service_clock_t>,
+                                                      subject<telemetry_controller_t>};
     return all;
 }
 

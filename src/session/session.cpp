@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/system/clocks.h"
+#include "session/usage_events.h"
 #include "session/viewer_features.h"
 
 namespace app {
@@ -206,6 +207,7 @@ void session_t::call(link_end_t end) {
     request.name = owner.name;
     request.picture = owner.picture;
     request.channel_mask = call_.channel_mask;
+    note_usage(request);
     opened->service.send(request);
 }
 
@@ -583,12 +585,19 @@ void session_t::switch_sides() {
     tell_service(local::notice_t(notice_kind_t::switch_sides));
 }
 
+void session_t::note_usage(const packet_t& record) const {
+    if (surroundings_.events)
+        app::note_usage(*surroundings_.events, record);
+}
+
 void session_t::tell_service(const packet_t& record) {
+    note_usage(record);
     if (const auto current = current_link())
         current->service.send(record);
 }
 
 void session_t::send(const peer::record_t& record, uint8_t key) {
+    note_usage(record);
     if (const auto current = is_live() ? current_link() : nullptr)
         current->peer.send(record, record.channel(), key);
 }

@@ -9,6 +9,7 @@
 
 #include "base/threads/timers.h"
 #include "ipc/ipc_channel.h"
+#include "services/telemetry_events.h"
 #include "session/feature_set.h"
 #include "session/records.h"
 #include "session/viewed_screen.h"
@@ -52,7 +53,8 @@ public:
         // To the service, which may have to be started for it. The answer comes on another thread, and may
         // come when the session has gone.
         callable_t<void(callable_t<void(link_end_t)> then)> open_link;
-        callable_t<local::person_t()> owner; // of this process, on any thread: his name and picture
+        callable_t<local::person_t()> owner;       // of this process, on any thread: his name and picture
+        telemetry_event_queue_t* events = nullptr; // of this process, if it has one
     };
     struct call_t {
         string_t address;  // as typed; "/np" at its end: never ask for a password, wait for the user there
@@ -159,6 +161,7 @@ private:
     void set_state(connection_state_t state, result_t reason = result_success);
     void end_with(const link_t* link, result_t result); // on any thread, as the next two
     void tell_window(callable_t<void(session_window_t&)> call);
+    void note_usage(const packet_t& record) const;
     std::shared_ptr<link_t> current_link() const;
     template <class T>
     T locked(const T& value) const {

@@ -62,7 +62,9 @@ void vorlix_channel_register_packets(prot_registry_t& records) {
             notification_query_request_t,
             notification_query_response_t,
             account_request_t,
-            account_response_t>(records);
+            account_response_t,
+            telemetry_report_t,
+            telemetry_order_t>(records);
 }
 
 } // namespace vorlix

@@ -8,6 +8,7 @@
 #include "relay/packets/notices.h"
 #include "relay/packets/roster.h"
 #include "relay/packets/services.h"
+#include "relay/packets/telemetry.h"
 #include "relay/packets/waking.h"
 
 namespace vorlix {

@@ -20,13 +20,14 @@ constexpr uint64_t longest_picture = 50000; // which still goes into a frame
 //   kind=0  picture=FILE  link=URL  flags=2  report=7  countdown=5  delay=60  width=300  height=200
 //   revision=1  lifetime=60
 //
-// What users have done with them stands in the file "events".
+// What users have done with them stands in the file "events", and that they have agreed to tell more.
 class messages_t final : public subject_t {
 public:
     explicit messages_t(relay_t& relay) : subject_t(relay) {
         make_dir_or_throw(folder_);
         answers(&messages_t::give);
         answers(&messages_t::note);
+        answers(&messages_t::note_consents);
     }
 
 private:
@@ -87,6 +88,13 @@ private:
                                  account_response_t& /*answer*/) {
         std::ofstream((relay_.folder() + "/events").c_str(), std::ios::app)
             << client.id << " " << event.kind << " " << event.text.c_str() << "\n";
+        return std::nullopt;
+    }
+
+    std::optional<result_t> note_consents(client_t& client, const telemetry_report_t& report,
+                                          telemetry_order_t& /*answer*/) {
+        std::ofstream((relay_.folder() + "/events").c_str(), std::ios::app)
+            << client.id << " telemetry, consents: " << report.consents.count() << "\n";
         return std::nullopt;
     }
 
