@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "actor/scheduler.h"
 #include "actor/timer.h"
 #include "actor/wait.h"
 #include "app/command_line.h"
@@ -150,6 +151,7 @@ void app_controller_t::serve_process(ipc_port_t& link) {
     link.send(ipc::settings_changed_t());
     if (link.process().role == role_t::frontend)
         watch_network(true);
+    table_.tell_come(link);
 
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const received = msg_cast<record_msg_t>(*message, link))
@@ -179,6 +181,11 @@ void app_controller_t::send_network_state(ipc_port_t& link) const {
     state.relay = node_.client()->status();
     state.port = node_.listen_port();
     link.send(state);
+}
+
+void app_controller_t::replace_program(const program_update_t& update) {
+    next_program_ = update;
+    fiber::thread_scheduler_get()->quit();
 }
 
 void app_controller_t::restart_computer(const std::optional<ipc_process_t>& asking,

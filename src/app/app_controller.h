@@ -58,6 +58,8 @@ public:
     void start_program(const login_session_t& screen, const string_array_t& arguments) override {
         backends_.start(screen, arguments);
     }
+    void replace_program(const program_update_t& update) override;
+    const std::optional<program_update_t>& next_program() const { return next_program_; }
     ipc_record_table_t& table() { return table_; } // of what processes can ask
     void restart_computer(const std::optional<ipc_process_t>& asking, callable_t<void(bool)> report) override;
 
@@ -84,6 +86,7 @@ private:
     relay_settings_t relay_settings_;
     ipc_record_table_t table_;
     fiber::timer_t idle_;
+    std::optional<program_update_t> next_program_;
     uint32_t newcomers_ = 0; // links that haven't said hello yet
     const service_feature_list_t features_ = service_features();
     std::vector<std::unique_ptr<service_subject_t>> subjects_;

@@ -56,7 +56,7 @@ constexpr struct {
     {"--start-service", process_mode_t{23}, started_by_t::users},
     {"--stop-service", process_mode_t{24}, started_by_t::users},
     {"--restart-service", process_mode_t{25}, started_by_t::users},
-    {"--finish-update", process_mode_t{26}},
+    {"--finish-update", mode::finish_update},
     {"--set-password", mode::set_password, started_by_t::users},
     {"--remove-password", mode::remove_password, started_by_t::users},
     {"--get-alias", mode::get_alias, started_by_t::users},

@@ -14,7 +14,7 @@ namespace app {
 namespace mode {
 constexpr process_mode_t local_service{1}, service{2}, backend{3}, frontend{6}, accept{7}, tray{8},
     admin_settings{18}, set_password{27}, remove_password{28}, get_alias{29}, get_id{30}, get_status{32},
-    version{34}, settings{37}, unblock_input{40}, message_window{42};
+    version{34}, settings{37}, unblock_input{40}, message_window{42}, finish_update{26};
 }
 
 // What a process is told when it starts. The mode decides on its role (roles.h); the rest is for that role.

@@ -12,6 +12,7 @@
 #include "roster/desktop_pictures.h"
 #include "roster/session_comments.h"
 #include "services/system_information.h"
+#include "services/updater.h"
 #include "session/host_features.h"
 #include "session/service_restart.h"
 #include "session/viewer_features.h"
@@ -82,9 +83,12 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
 }
 
 service_feature_list_t service_features() {
-    return with(basic_service_features(), {port_forwarding, vpn, recorder, [](service_line_t& line) {
-                                               return std::make_unique<session_number_source_t>(line);
-                                           }});
+    return with(basic_service_features(),
+                {port_forwarding,
+                 vpn,
+                 recorder,
+                 [](service_line_t& line) { return std::make_unique<session_number_source_t>(line); },
+                 [](service_line_t&) { return std::make_unique<session_in_use_t>(); }});
 }
 
 } // namespace app

@@ -6,7 +6,6 @@
 #include "app/machine_description.h"
 #include "app/process_launcher.h"
 #include "base/system/clocks.h"
-#include "base/system/version.h"
 #include "feature/local_identity.h"
 #include "ipc/service_socket.h"
 
@@ -71,7 +70,7 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
 // new program can talk.
 link_end_t frontend_runner_t::wait_for_service() {
     constexpr uint32_t patience_ms = 60000, pause_ms = 50;
-    const string_t own_socket = program_version().to_string();
+    const string_t own_socket = service_socket_name();
     const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
         std::error_code gone;
         return file.is_socket(gone) && own_socket != file.path().filename().c_str();

@@ -13,6 +13,7 @@
 #include "base/system/version.h"
 #include "base/text/parse.h"
 #include "security/permission_profiles.h"
+#include "services/updater.h"
 
 namespace app {
 
@@ -48,6 +49,7 @@ public:
 
     bool has_service() const { return service_.has_value(); }
     config_store_t& store() { return store_; }
+    void send(const packet_t& record) { service_->channel().send(record); }
     string_t text(char_view_t key) const {
         const auto value = store_.read(key);
         return value ? value->text : string_t();
@@ -86,6 +88,21 @@ int print_status(const process_start_t& start, const role_t& role) {
     return answer(start, role, [](const query_t& query) -> string_t {
         return query.text("kl.vorlix.relay.state") == "2" ? "online" : "offline";
     });
+}
+
+// At once, whoever is busy: it ends their sessions.
+int ask_for_update(const process_start_t& start, const role_t& role) {
+    query_t query(start, role);
+    if (!query.has_service() || !start.installation.is_system_wide || getuid() != 0) {
+        std::fputs("Updating requires administrator privileges and an installed service.\n", stderr);
+        return 1;
+    }
+    ipc::service_command_t command;
+    command.command = ipc::service_command_t::update;
+    command.first = static_cast<uint32_t>(updater_t::kind_t::forced);
+    command.second = start.arguments.welcome_session;
+    query.send(command);
+    return 0;
 }
 
 int print_version(const process_start_t& /*start*/, const role_t& /*role*/) {

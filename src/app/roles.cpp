@@ -22,6 +22,7 @@ const role_t roles[] = {
     {mode::get_alias, "query", {.only_read = {system, service}}, false, print_alias},
     {mode::get_id, "query", {.only_read = {system, service}}, false, print_id},
     {mode::get_status, "query", {.only_read = {system, service}}, false, print_status},
+    {mode::finish_update, "query", {.only_read = {system, service}}, false, ask_for_update},
     {mode::version, "query", {}, false, print_version},
 };
 

@@ -37,6 +37,7 @@ int print_id(const process_start_t& start, const role_t& role);
 int print_status(const process_start_t& start, const role_t& role);
 int print_version(const process_start_t& start, const role_t& role);
 int set_password(const process_start_t& start, const role_t& role);
+int ask_for_update(const process_start_t& start, const role_t& role);
 int unblock_input(const process_start_t& start, const role_t& role);
 
 } // namespace app

@@ -6,6 +6,7 @@
 #include "app/administrator.h"
 #include "app/end_signal.h"
 #include "app/program.h"
+#include "app/program_update.h"
 #include "base/system/memory.h"
 #include "base/system/platform.h"
 #include "base/threads/worker_pool.h"
@@ -34,16 +35,10 @@ void let_go_of_output() {
         dup2(nowhere.fd(), standard);
 }
 
-} // namespace
-
-int run_service(const process_start_t& start, const role_t& role) {
-    return run_service_with(start, role, {});
-}
-
 // Whoever looks for the service finds it when it has its settings, and waits for the rest. It ends in the
 // reverse order.
-int run_service_with(const process_start_t& start, const role_t& role,
-                     const callable_t<void(app_controller_t&)>& beside) {
+int serve(const process_start_t& start, const role_t& role, const callable_t<void(app_controller_t&)>& beside,
+          std::optional<program_update_t>& update) {
     installation_t& installation = start.installation;
     installation.is_system_wide = role.mode == mode::service;
     if (!installation.is_system_wide)
@@ -93,9 +88,23 @@ int run_service_with(const process_start_t& start, const role_t& role,
         if (beside)
             fiber::fiber_spawn([&] { beside(controller); });
         controller.run();
+        update = controller.next_program();
     });
     scheduler.run();
     return 0;
+}
+
+} // namespace
+
+int run_service(const process_start_t& start, const role_t& role) {
+    return run_service_with(start, role, {});
+}
+
+int run_service_with(const process_start_t& start, const role_t& role,
+                     const callable_t<void(app_controller_t&)>& beside) {
+    std::optional<program_update_t> update;
+    const int status = serve(start, role, beside, update);
+    return update ? finish_update(start, role, *update) : status;
 }
 
 } // namespace app

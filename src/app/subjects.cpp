@@ -10,6 +10,7 @@
 #include "services/message_service.h"
 #include "services/service_clock.h"
 #include "services/telemetry.h"
+#include "services/updater.h"
 
 namespace app {
 
@@ -32,6 +33,7 @@ std::span<const service_subject_maker_t> service_subjects() {
                                                       subject<wake_service_t>,
                                                       subject<message_service_t>,
                                                       subject<service_clock_t>,
+                                                      subject<updater_t>,
                                                       subject<telemetry_controller_t>};
     return all;
 }

@@ -34,7 +34,8 @@ struct config_layer_t {
 namespace {
 
 // Whether a managing party may fix settings is not for it to decide.
-constexpr char_view_t never_overridden = "kl.features.vorlix_config_layer";
+// Whether anything comes from afar at all, and who may bring programs.
+constexpr char_view_t never_overridden[] = {"kl.features.vorlix_config_layer", "kl.vorlix.update_key"};
 
 layer_id_t layer_from_index(uint16_t index) {
     constexpr std::array<uint32_t, 10> ids = {1, 2, 3, 5, 6, 7, 8, 9, 11, 12};
@@ -270,7 +271,7 @@ void config_store_t::apply_overrides(std::span<const config_override_t> set,
     };
     for (const config_override_t& entry : set) {
         const layer_id_t id = layer_from_index(entry.layer_index);
-        if (id == layer_id_t::none || entry.key == never_overridden)
+        if (id == layer_id_t::none || std::ranges::count(never_overridden, entry.key.view()))
             continue;
         config_table_t& group = make_layer(id).overrides[entry.group];
         const string_t* old = find(group, entry.key);

@@ -233,9 +233,11 @@ TEST_F(config_store, puts_overrides_over_the_layer_they_name) {
     EXPECT_THAT(heard, IsEmpty());
     EXPECT_THAT(processes_heard, ElementsAre(7, 8));
 
-    constexpr char forbidden[] = "kl.features.vorlix_config_layer";
-    store.apply_overrides({{{custom_overrides, 0, forbidden, "true"}, {77, 0, "kl.nowhere", "1"}}}, {});
-    EXPECT_FALSE(store.read(forbidden));
+    store.apply_overrides({{{77, 0, "kl.nowhere", "1"}}}, {});
+    for (const char* forbidden : {"kl.features.vorlix_config_layer", "kl.vorlix.update_key"}) {
+        store.apply_overrides({{{custom_overrides, 0, forbidden, "true"}}}, {});
+        EXPECT_FALSE(store.read(forbidden)) << forbidden;
+    }
     EXPECT_FALSE(store.read("kl.nowhere"));
 }
 

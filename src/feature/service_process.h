@@ -16,6 +16,11 @@ class service_feature_t;
 using service_feature_maker_t = callable_t<std::unique_ptr<service_feature_t>(service_line_t&)>;
 using service_feature_list_t = std::vector<service_feature_maker_t>;
 
+struct program_update_t {
+    string_t path;
+    uint64_t build = 0;
+};
+
 // What a session needs of the service in which it runs. The program's is app_controller_t; a test brings one
 // of its own.
 //
@@ -53,6 +58,9 @@ public:
     // The report tells whether it will, and comes on any thread.
     virtual void restart_computer(const std::optional<ipc_process_t>& asking,
                                   callable_t<void(bool)> report) = 0;
+
+    // Ends the service in order. Then the program in this file takes its place, if it shows that it can.
+    virtual void replace_program(const program_update_t& update) = 0;
 
     // For which a session waits for its process. One that needs longer hangs.
     virtual uint32_t patience_ms() const { return 55000; }

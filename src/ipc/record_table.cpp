@@ -24,6 +24,11 @@ void ipc_record_table_t::handle(const ipc_service_t& processes, ipc_port_t& from
         log_write_l5(log_, "%S may not send a record of type %u", from.process().to_string(), record.type());
 }
 
+void ipc_record_table_t::tell_come(const ipc_port_t& process) const {
+    for (const auto& call : on_come_)
+        call_logged(log_, [&] { call(process); });
+}
+
 void ipc_record_table_t::tell_gone(const ipc_port_t& process) const {
     for (const auto& call : on_gone_)
         call_logged(log_, [&] { call(process); });

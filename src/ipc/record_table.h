@@ -28,11 +28,13 @@ public:
                        call(from, static_cast<const Record&>(record));
                }};
     }
+    void on_come(callable_t<void(const ipc_port_t& process)> call) { on_come_.push_back(std::move(call)); }
     void on_gone(callable_t<void(const ipc_port_t& process)> call) { on_gone_.push_back(std::move(call)); }
 
     // For the service.
     void add_classes(prot_registry_t& records) const;
     void handle(const ipc_service_t& processes, ipc_port_t& from, const packet_t& record) const;
+    void tell_come(const ipc_port_t& process) const;
     void tell_gone(const ipc_port_t& process) const;
 
 private:
@@ -45,7 +47,7 @@ private:
 
     const log_source_t log_{"ipc table"};
     std::array<row_t, 256> rows_;
-    std::vector<callable_t<void(const ipc_port_t&)>> on_gone_;
+    std::vector<callable_t<void(const ipc_port_t&)>> on_come_, on_gone_;
 };
 
 } // namespace app

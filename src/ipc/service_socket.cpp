@@ -34,11 +34,16 @@ sockaddr_un address_in(const fd_handle_t& folder) {
                   sizeof(address.sun_path),
                   "/proc/self/fd/%i/%s",
                   folder.fd(),
-                  program_version().to_string().c_str());
+                  service_socket_name().c_str());
     return address;
 }
 
 } // namespace
+
+string_t service_socket_name(const version_t& version) {
+    const string_t name = version.to_string();
+    return version.build == 0 ? name : name + string_format("-%u", version.build);
+}
 
 string_t service_folder(bool is_system_wide) {
     if (is_system_wide)
@@ -74,13 +79,13 @@ link_end_t connect_to_service(const string_t& folder, uint32_t timeout_ms) {
 
 bool is_system_wide_service(const string_t& folder) {
     struct stat state;
-    const string_t path = path_join(folder, program_version().to_string());
+    const string_t path = path_join(folder, service_socket_name());
     return stat(path.c_str(), &state) == 0 && (state.st_mode & S_IWOTH);
 }
 
 service_socket_t::~service_socket_t() {
     if (socket_.is_valid())
-        unlinkat(folder_.fd(), program_version().to_string().c_str(), 0);
+        unlinkat(folder_.fd(), service_socket_name().c_str(), 0);
 }
 
 service_socket_t::lock_t service_socket_t::lock() {
@@ -92,7 +97,7 @@ service_socket_t::lock_t service_socket_t::lock() {
         log_write_l4(log_, "%S can't be used, or isn't ours (%i)", folder_path_, errno);
         return lock_t::failed;
     }
-    const string_t name = program_version().to_string() + ".lock";
+    const string_t name = service_socket_name() + ".lock";
     lock_.reset(openat(folder_.fd(), name.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
 
     // Of this kind, because a child that was forked at the wrong moment doesn't hold it.
@@ -112,7 +117,7 @@ service_socket_t::lock_t service_socket_t::lock() {
 bool service_socket_t::open() {
     if (!lock_.is_valid())
         return false;
-    const string_t name = program_version().to_string();
+    const string_t name = service_socket_name();
     unlinkat(folder_.fd(), name.c_str(), 0); // of one that was killed
     fd_handle_t socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     const sockaddr_un address = address_in(folder_);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "base/errors/log.h"
+#include "base/system/version.h"
 #include "base/text/string.h"
 #include "base/threads/waitable.h"
 #include "ipc/link_end.h"
@@ -10,14 +11,16 @@
 namespace app {
 
 // How processes find their service: by a socket in a folder where only the service's user can write. It has
-// the name of the version, so those of different versions never meet.
+// the name of the version, with the number of the release if there is one, so those of different programs
+// never meet.
 //
-//   /run/kelvane/6.2.1              the system-wide service's
+//   /run/kelvane/6.2.1-1234         the system-wide service's
 //   /run/user/1000/kelvane/6.2.1    that of a user's own, or in his settings folder where /run/user/1000 is
 //   missing
 //
 // An installation that has its settings in other folders has its socket there, too.
 string_t service_folder(bool is_system_wide);
+string_t service_socket_name(const version_t& version = program_version());
 
 // Waits for a service that is just starting. Invalid when there is none, it refuses, or doesn't answer in
 // time; also where one of another user than root or our own answers.

@@ -133,6 +133,7 @@ public:
         return open(screen);
     }
     void start_program(const login_session_t& /*screen*/, const string_array_t& /*arguments*/) override {}
+    void replace_program(const program_update_t& /*update*/) override {}
     void restart_computer(const std::optional<ipc_process_t>& asking,
                           callable_t<void(bool)> report) override {
         restarted_for = asking ? std::optional(asking->user_id) : std::nullopt;

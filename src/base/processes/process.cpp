@@ -30,6 +30,8 @@ const log_source_t& log() {
     return source;
 }
 
+mode_t given_mask = 022; // by whoever has started this process
+
 std::vector<char*> as_vector(const string_array_t& texts) {
     std::vector<char*> pointers;
     for (const string_t& text : texts)
@@ -116,8 +118,17 @@ string_t find_program(const string_t& name) {
 }
 
 void take_own_file_mask() {
-    static const mode_t given = umask(0);
-    pthread_atfork(nullptr, nullptr, [] { umask(given); });
+    given_mask = umask(0);
+    pthread_atfork(nullptr, nullptr, [] { umask(given_mask); });
+}
+
+void process_replace(const program_t& program) {
+    const std::vector<char*> arguments = as_vector(program.arguments);
+    const string_t& path = program.file.is_empty() ? program.arguments.first() : program.file;
+    umask(given_mask);
+    become(path.c_str(), arguments.data(), environ, nullptr, {}, program);
+    log_write_l4(log(), "this process can't become %S (%i)", path, errno);
+    umask(0);
 }
 
 process_handle_t process_start(const program_t& program) {

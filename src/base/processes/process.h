@@ -48,6 +48,10 @@ struct program_t {
 // a handler of SIGCHLD do so.
 process_handle_t process_start(const program_t& program);
 
+// This process becomes that program, and keeps its number, user and descriptors up to 2. Returns where it
+// can't.
+void process_replace(const program_t& program);
+
 // This process makes its files with exactly the modes that it names. Whatever it starts, also through a
 // library, gets the mask that it was itself started with. Once, before there are threads.
 void take_own_file_mask();

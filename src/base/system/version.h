@@ -22,6 +22,7 @@ struct version_t {
     const char* revision = nullptr; // of the source, 40 hexadecimal digits
     const char* label = nullptr;
     const char* suffix = ""; // stands behind the numbers in the text form
+    uint64_t build = 0;      // counts releases: the later has the higher number. 0 is none
 
     static version_t from_packed(uint64_t value); // 16 bits for each number
     bool is_set() const { return major || minor || patch; }

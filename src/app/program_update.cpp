@@ -1,0 +1,104 @@
+#include "app/program_update.h"
+
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+
+#include "app/end_signal.h"
+#include "base/files/file_system.h"
+#include "base/processes/command.h"
+#include "base/system/clocks.h"
+#include "services/updater.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t trial_ms = 45000; // windows wait for a minute
+constexpr uint32_t end_ms = 10000;
+constexpr uint32_t step_ms = 100;
+
+const log_source_t& log() {
+    static const log_source_t source("update");
+    return source;
+}
+
+bool is_to_end() { // somebody stops the service
+    pollfd signal{end_signal().fd(), POLLIN, 0};
+    return poll(&signal, 1, 0) > 0;
+}
+
+// A program in the role of the service, or one that asks it.
+string_array_t command(const string_t& program, process_mode_t mode, const installation_t& installation) {
+    string_array_t arguments = {program, option_of(mode)};
+    arguments.append_all(installation.arguments());
+    return arguments;
+}
+
+// Only the new program itself can talk to its service.
+bool works(const string_t& program, const installation_t& installation) {
+    const process_handle_t trial =
+        process_start({.arguments = command(program, mode::service, installation), .ends_with_parent = true});
+    const uint64_t end = monotonic_ms() + trial_ms;
+    int status = 0;
+    bool has_ended = !trial.is_set(), is_online = false;
+    while (!has_ended && !is_online && monotonic_ms() < end && !is_to_end()) {
+        sleep_ms(step_ms);
+        const auto answer = run_command(command(program, mode::get_status, installation), trial_ms / 4);
+        is_online = answer.status == 0 && answer.output == "online";
+        has_ended = waitpid(trial.pid, &status, WNOHANG) != 0;
+    }
+    if (has_ended)
+        return false;
+    trial.terminate();
+    for (uint32_t waited = 0; waited < end_ms && waitpid(trial.pid, &status, WNOHANG) == 0; waited += step_ms)
+        sleep_ms(step_ms);
+    kill(trial.pid, SIGKILL); // if it is still there
+    waitpid(trial.pid, &status, 0);
+    return is_online;
+}
+
+// At every moment there is a whole program.
+bool put_in_place(const string_t& next, const exe_location_t& program) {
+    const string_t previous = program.directory + "/previous-version";
+    (void)file_remove(previous);
+    if (link(program.path.c_str(), previous.c_str()) != 0)
+        log_write_l4(log(), "%S can't be kept (%i)", program.path, errno);
+    if (std::rename(next.c_str(), program.path.c_str()) == 0)
+        return true;
+    log_write_l4(log(), "%S can't be replaced (%i)", program.path, errno);
+    return false;
+}
+
+} // namespace
+
+int finish_update(const process_start_t& start, const role_t& role, const program_update_t& update) {
+    const exe_location_t program = exe_location();
+    log_write_l6(log(), "build %u shows whether it works", update.build);
+    const bool is_good = works(update.path, start.installation) && put_in_place(update.path, program);
+    if (is_to_end())
+        return 0;
+    if (!is_good)
+        log_write_l4(log(), "build %u doesn't work here, and the one before goes on", update.build);
+    {
+        config_store_t settings;
+        if (start.installation.load_settings(role.mode, role.settings, settings)) {
+            using enum updater_t::state_t;
+            settings.write(
+                layer_id_t::system, "kl.vorlix.last_auto_update", string_format("%u", update.build));
+            settings.write(layer_id_t::system,
+                           "kl.vorlix.update_state",
+                           string_format("%u", static_cast<uint32_t>(is_good ? up_to_date : failed)));
+        }
+    }
+    while (waitpid(-1, nullptr, WNOHANG) > 0) { // the next program wouldn't know them
+    }
+    process_replace({.arguments = command(program.path, mode::service, start.installation)});
+    return 1;
+}
+
+} // namespace app

@@ -1,0 +1,212 @@
+#include "services/updater.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "actor/run_on.h"
+#include "base/bytes/encodings.h"
+#include "base/crypto/digest.h"
+#include "base/crypto/signature.h"
+#include "base/files/file_system.h"
+#include "base/processes/command.h"
+#include "base/processes/process.h"
+#include "base/system/clocks.h"
+#include "base/system/platform.h"
+#include "base/system/version.h"
+#include "services/relay_files.h"
+
+namespace app {
+
+namespace {
+
+constexpr uint32_t max_program = 512 << 20;
+constexpr uint32_t signature_size = 64;
+constexpr uint32_t least_activity = 600; // seconds
+
+// Also by moving one of the folders above it.
+bool belongs_to_root_alone(const string_t& path) {
+    struct stat state;
+    for (char_view_t part = path; !part.empty(); part = part.substr(0, part.rfind('/'))) {
+        const bool is_others = lstat(string_t(part).c_str(), &state) != 0 || state.st_uid != 0 ||
+                               state.st_mode & (S_IWGRP | S_IWOTH);
+        if (is_others)
+            return false;
+    }
+    return true;
+}
+
+} // namespace
+
+updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
+    : process_(process), relay_(process.node().client()), program_(exe_location().path),
+      next_(exe_location().directory + "/next-version"), last_use_ms_(monotonic_ms()),
+      channel_(process.settings(), layer_id_t::none, "kl.security.update_channel"),
+      key_(process.settings(), layer_id_t::none, "kl.vorlix.update_key"),
+      check_interval_(process.settings(), layer_id_t::none, "kl.security.update_check_interval"),
+      activity_interval_(process.settings(), layer_id_t::none, "kl.security.update_activity_interval"),
+      recheck_interval_(process.settings(), layer_id_t::none, "kl.security.update_activity_recheck_interval"),
+      state_(process.settings(), layer_id_t::system, "kl.vorlix.update_state"),
+      newest_(process.settings(), layer_id_t::system, "kl.vorlix.cur_version"),
+      last_build_(process.settings(), layer_id_t::none, "kl.vorlix.last_auto_update"),
+      type_(process.settings(), layer_id_t::none, "kl.security.update_type", [this] {
+          if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
+              fiber->post(make_ref<type_changed_msg_t>());
+      }) {
+    const bool is_wanted = process.settings().read_bool("kl.features.update").value_or(false);
+    if (!process.is_system_wide() || program_version().build == 0 || !is_wanted)
+        return;
+    fiber_ = fiber::fiber_spawn([this] { run(); });
+    table.serve<ipc::service_command_t>(
+        ipc_sender_t::root, [this](ipc_port_t& /*from*/, const ipc::service_command_t& command) {
+            if (command.command == ipc::service_command_t::update)
+                fiber_->post(make_ref<force_update_msg_t>(kind_t{command.first}, command.second));
+        });
+    const auto note_use = [this](const ipc_port_t& window) {
+        if (window.process().role == ipc::role_t::frontend)
+            last_use_ms_ = monotonic_ms();
+    };
+    table.on_come(note_use);
+    table.on_gone(note_use);
+}
+
+updater_t::~updater_t() {
+    if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
+        fiber->quit();
+}
+
+void updater_t::run() {
+    timer_.bind();
+    const auto check_regularly = [&] {
+        if (type_.get() == off)
+            timer_.cancel();
+        else
+            timer_.start(check(kind_t::regular) * 1000);
+    };
+    check_regularly();
+    while (const auto message = fiber::fiber_receive()) {
+        if (const auto* const force = msg_cast<force_update_msg_t>(*message)) {
+            log_write_l6(log_,
+                         "update %u is asked for, in session %u",
+                         static_cast<uint32_t>(force->kind),
+                         force->session);
+            timer_.start(check(force->kind) * 1000);
+        } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, timer_) ||
+                   msg_cast<type_changed_msg_t>(*message)) {
+            check_regularly();
+        }
+    }
+    timer_.unbind();
+}
+
+uint32_t updater_t::check(kind_t kind) {
+    constexpr uint32_t least_check = 3600, least_recheck = 1200;
+    const uint32_t usual = std::max(check_interval_.get(), least_check);
+    if (kind == kind_t::regular && is_busy())
+        return std::max(recheck_interval_.get(), least_recheck);
+    set_state(state_t::checking);
+    offer_t offer;
+    if (!find_offer(offer)) {
+        set_state(state_t::not_offered);
+        return usual;
+    }
+    const bool is_newer = offer.build > program_version().build;
+    if (!is_newer && kind != kind_t::reinstall) {
+        set_state(state_t::up_to_date);
+        return usual;
+    }
+    // The last one was taken back, or it would run now.
+    if ((kind == kind_t::regular && offer.build == last_build_.get()) || !can_install()) {
+        set_state(state_t::available);
+        return usual;
+    }
+    set_state(state_t::downloading);
+    if (!fetch(offer)) {
+        set_state(state_t::failed);
+        return usual;
+    }
+    if (kind == kind_t::regular && type_.get() == only_on_demand) {
+        set_state(state_t::available);
+        return usual;
+    }
+    if (kind == kind_t::regular && is_busy()) {
+        set_state(state_t::waits_for_users);
+        return std::max(activity_interval_.get(), least_activity);
+    }
+    log_write_l6(log_, "build %u takes over", offer.build);
+    process_.replace_program({next_, offer.build});
+    return usual;
+}
+
+bool updater_t::find_offer(offer_t& offer) {
+    const auto request = make_ref<vorlix::peer_query_request_t>();
+    request->platform = current_platform();
+    request->channel = channel_.get();
+    ref_ptr<vorlix::peer_query_response_t> answer;
+    const result_t result = relay_->request_wait(request, answer);
+    if (!result.is_success()) {
+        log_write_l5(log_, "the relay names no version: %S", result.to_string());
+        return false;
+    }
+    const auto& version = answer->version;
+    newest_.set_if_new(uint64_t{version.major} << 32 | uint64_t{version.minor} << 16 | version.patch);
+    log_write_l6(log_,
+                 "build %u runs, and %u is offered on \"%S\": %S",
+                 program_version().build,
+                 answer->build,
+                 request->channel,
+                 answer->file);
+    offer = {answer->build, answer->file};
+    return true;
+}
+
+bool updater_t::fetch(const offer_t& offer) {
+    relay_file_t file;
+    result_t result = relay_file_find(*relay_, offer.file, max_program, file);
+    if (result.is_success())
+        result = relay_file_fetch(*relay_, process_.workers(), file, next_);
+    if (!result.is_success()) {
+        log_write_l5(log_, "%S doesn't come: %S", offer.file, result.to_string());
+        return false;
+    }
+    bool is_good = is_signed(offer, file.sha256);
+    fiber::fiber_run_on(process_.workers(), [&] {
+        if (!is_good)
+            (void)file_remove(next_);
+        else
+            is_good = chmod(next_.c_str(), 0755) == 0 && runs_here();
+    });
+    return is_good;
+}
+
+bool updater_t::is_signed(const offer_t& offer, const blob_t& sha256) {
+    blob_t signature;
+    const result_t result = relay_file_read(*relay_, offer.file + ".sig", signature_size, signature);
+    const string_t text =
+        string_format("kelvane %u %u %S", current_platform(), offer.build, blob_to_hex(sha256));
+    if (result.is_success() && ed25519_verify(key_.get(), bytes_of(text), signature))
+        return true;
+    log_write_l4(log_, "%S isn't signed as build %u", offer.file, offer.build);
+    return false;
+}
+
+// It may be for other processors, or need what isn't installed.
+bool updater_t::runs_here() const {
+    constexpr uint32_t patience_ms = 10000;
+    const int status = run_command({next_, "--version"}, patience_ms).status;
+    if (status != 0)
+        log_write_l4(log_, "the new program doesn't run here (%i)", status);
+    return status == 0;
+}
+
+bool updater_t::can_install() const {
+    return !key_.get().is_empty() && getuid() == 0 && belongs_to_root_alone(program_);
+}
+
+bool updater_t::is_busy() const {
+    const uint64_t quiet_ms = monotonic_ms() - last_use_ms_;
+    return session_in_use_t::is_any() || quiet_ms / 1000 < std::max(activity_interval_.get(), least_activity);
+}
+
+} // namespace app

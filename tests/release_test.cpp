@@ -1,0 +1,151 @@
+#include "test_relay.h"
+
+// A computer that nobody sits at gets new releases from its relay, good ones and bad ones.
+namespace app {
+namespace {
+
+class release : public machines_test_t {
+protected:
+    // The relay's shelf, and a computer with the program where only root can change it.
+    struct network_t {
+        network_t() {
+            test_machine_t::join(relay, "10.0.0.1", person.machine, "10.0.0.2");
+            server.emplace(relay.start(
+                {.arguments = {
+                     "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
+            const std::string settings = relay.file("/tmp/settings");
+            EXPECT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\n"); }));
+            relay.output(
+                "cd /tmp; for key in key other; do openssl genpkey -algorithm ed25519 -out $key; done");
+            std::string key = relay.output("openssl pkey -in /tmp/key -pubout");
+            for (size_t end = 0; (end = key.find('\n', end)) != key.npos;)
+                key.replace(end, 1, "\\n");
+            computer().output("mkdir -p /etc/kelvane /run/program");
+            write_file(computer().file("/etc/kelvane/system.conf"),
+                       read_file(settings) + "kl.vorlix.update_key=" + key + "\n");
+            computer().output("strip -o /run/program/kelvane " RELEASES
+                              "100; chmod 755 /run/program/kelvane");
+            relay.output("strip -o /tmp/good " RELEASES "200");
+            old = digest();
+        }
+        const test_machine_t& computer() const { return person.machine; }
+        std::string digest(const char* program = "/run/program/kelvane") const {
+            return computer().output(std::string("sha256sum <") + program).substr(0, 64);
+        }
+        // Offers what the command writes to /tmp/relay/files/next.
+        void offer(const std::string& command, const char* build = "200", const char* key = "key") const {
+            relay.output("cd /tmp; rm -f relay/files/*; " + command +
+                         "; printf 'kelvane 2 200 %s' $(sha256sum <relay/files/next | cut -d' ' -f1) >text; "
+                         "openssl pkeyutl -sign -rawin -inkey " +
+                         key + " -in text -out relay/files/next.sig; echo 6.2.1 " + build +
+                         " next >relay/version");
+        }
+        void start_service() {
+            service.emplace(computer().start({.arguments = {"/run/program/kelvane", "--service"}}));
+            EXPECT_TRUE(is_online());
+        }
+        bool is_online() const {
+            return eventually(
+                [&] { return computer().output("/run/program/kelvane --get-status") == "online"; });
+        }
+        std::string state() const { // of the update
+            const std::string settings = read_file(computer().file("/etc/kelvane/system.conf"));
+            const std::string key = "\nkl.vorlix.update_state=";
+            const size_t place = settings.find(key);
+            return place == settings.npos ? "" : settings.substr(place + key.size(), 1);
+        }
+        void ask_for_update() const {
+            EXPECT_EQ(computer().output("sed -i /update_state/d /etc/kelvane/system.conf; "
+                                        "/run/program/kelvane --finish-update && echo asked"),
+                      "asked\n");
+        }
+
+        test_machine_t relay;
+        person_t person;
+        std::string old;
+        std::optional<child_process_t> server, service;
+    };
+};
+
+TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
+    network_t network;
+    network.start_service();
+    const child_process_t window = network.person.start({"/run/program/kelvane"});
+    network.person.desktop.wait_for("Your device can be reached at this address.");
+    network.offer("cp good relay/files/next");
+    network.ask_for_update();
+    EXPECT_TRUE(eventually([&] { return network.digest() != network.old; }));
+    EXPECT_EQ(network.digest(), network.relay.output("sha256sum </tmp/good").substr(0, 64));
+    EXPECT_EQ(network.digest("/run/program/previous-version"), network.old);
+    EXPECT_TRUE(network.is_online());
+    EXPECT_EQ(network.computer().output("ls /run/kelvane | grep -v lock"), "6.2.1-200\n");
+    EXPECT_EQ(kill(network.service->pid(), 0), 0);
+
+    network.person.call("10.0.0.1"); // in the window that was open
+    network.person.desktop.wait_for("Retry");
+    EXPECT_EQ(network.state(), "3");
+}
+
+TEST_F(release, is_left_alone_when_it_is_not_good) {
+    network_t network;
+    const struct {
+        const char *what, *command, *build = "200", *key = "key";
+    } offers[] = {
+        {"signed by another", "cp good relay/files/next", "200", "other"},
+        {"signed for another number", "cp good relay/files/next", "201"},
+        {"cut", "head -c 1000000 good >relay/files/next"},
+        {"no program", "echo nonsense >relay/files/next"},
+        {"lacks a library", "(echo '#!/nowhere/sh'; echo exit 0) >relay/files/next"},
+        {"ends at its start", "(echo '#!/bin/sh'; echo 'test $1 = --version') >relay/files/next"},
+        {"crashes", "(echo '#!/bin/sh'; echo 'test $1 = --version || kill -SEGV $$') >relay/files/next"},
+        {"hangs", "(echo '#!/bin/sh'; echo 'test $1 = --version || sleep 1000') >relay/files/next"},
+    };
+    network.start_service();
+    for (const auto& [what, command, build, key] : offers) {
+        SCOPED_TRACE(what);
+        network.offer(command, build, key);
+        network.ask_for_update();
+        const uint64_t begin = monotonic_ms();
+        EXPECT_TRUE(eventually([&] { return network.state() == "6"; }));
+        EXPECT_TRUE(network.is_online());
+        EXPECT_LT(monotonic_ms() - begin, 60000u);
+        EXPECT_EQ(network.digest(), network.old);
+        EXPECT_EQ(kill(network.service->pid(), 0), 0);
+    }
+    EXPECT_EQ(network.computer().output("pgrep -f next-[v]ersion"), "");
+}
+
+TEST_F(release, needs_room_and_gives_it_back) {
+    network_t network;
+    network.computer().output("mount -t tmpfs -o mode=755 none /mnt; cp -p /run/program/kelvane /mnt; "
+                              "mount -o remount,size=$(($(stat -c %s /mnt/kelvane) + 10000000)) /mnt; "
+                              "mount --move /mnt /run/program");
+    network.offer("cp good relay/files/next");
+    network.start_service();
+    network.ask_for_update();
+    EXPECT_TRUE(eventually([&] { return network.state() == "6"; }));
+    EXPECT_EQ(network.computer().output("ls /run/program"), "kelvane\n");
+    EXPECT_EQ(network.digest(), network.old);
+    EXPECT_TRUE(network.is_online());
+}
+
+TEST_F(release, leaves_a_whole_program_whenever_it_is_killed) {
+    network_t network;
+    network.offer("cp good relay/files/next");
+    for (int delay_ms = 0; network.digest() == network.old; delay_ms += 700) {
+        SCOPED_TRACE(delay_ms);
+        ASSERT_LT(delay_ms, 60000);
+        network.start_service();
+        network.ask_for_update();
+        sleep_ms(delay_ms);
+        network.computer().output("kill -9 $(pgrep -f -- '[-]-service' | head -1)");
+        network.service.reset();
+        EXPECT_TRUE(eventually([&] { return network.computer().output("pgrep -f -- '[-]-service'") == ""; }));
+        const std::string now = network.digest();
+        EXPECT_TRUE(now == network.old || now == network.relay.output("sha256sum </tmp/good").substr(0, 64));
+    }
+    network.start_service();
+}
+
+} // namespace
+} // namespace app
