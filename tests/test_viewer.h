@@ -282,7 +282,16 @@ inline void set_password(char_view_t password) {
 // A frontend without windows, in the calling process. Its service runs.
 class test_frontend_t final : public service_listener_t {
 public:
-    test_frontend_t() {
+    explicit test_frontend_t(installation_t installation = installation_t(),
+                             char_view_t fixed_settings = embedded_resource("fixed.txt"))
+        : role_{mode::frontend,
+                "frontend",
+                {.written = {layer_id_t::user},
+                 .only_read = {layer_id_t::system},
+                 .fixed_settings = fixed_settings},
+                true,
+                nullptr},
+          installation_(std::move(installation)) {
         ui_.start("ui");
         runner_.emplace(process_start_t{arguments_, installation_}, role_, ui_, *this);
         runner_->start();
@@ -319,11 +328,7 @@ public:
 
 private:
     const command_line_args_t arguments_{{}, mode::frontend};
-    const role_t role_{mode::frontend,
-                       "frontend",
-                       {.written = {layer_id_t::user}, .only_read = {layer_id_t::system}},
-                       true,
-                       nullptr};
+    const role_t role_;
     installation_t installation_;
     msg_loop_t ui_;
     std::optional<frontend_runner_t> runner_;

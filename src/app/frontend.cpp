@@ -3,6 +3,7 @@
 #include <gdk/gdk.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "app/end_signal.h"
@@ -39,6 +40,7 @@ public:
 
     void call(const command_line_args_t& arguments); // whom the command line names, or the recording
     void greet() { window_->greet(); }
+    void accept_invitation(const blob_t& token); // and call who has sent it
     void show_settings(uint32_t number) { window_->show_page(main_page_kind_t::settings, number); }
 
 private:
@@ -82,11 +84,16 @@ private:
         window_->refresh();
     }
     void on_session(link_end_t link) override { window_->show_session(std::move(link)); }
+    void on_invitations() override {
+        if (!invitation_.is_empty())
+            accept_invitation(invitation_);
+    }
 
     installation_t& installation_;
     gtk_thread_t& ui_;
     ref_ptr<ipc::network_state_t> network_;
     bool is_service_missing_ = false;
+    blob_t invitation_; // to accept once the service has told of it
     frontend_runner_t runner_;
     std::optional<msg_channel_store> messages_;
     std::unique_ptr<main_window_t> window_;
@@ -118,6 +125,25 @@ void frontend_t::call(const command_line_args_t& arguments) {
     window_->call(std::move(call), arguments.auto_close);
 }
 
+void frontend_t::accept_invitation(const blob_t& token) {
+    if (!can_be_invited(runner_.settings())) {
+        std::fputs("--accept-invitation did nothing: invitations are switched off.\n", stderr);
+        return;
+    }
+    const invitation_list_t& received = runner_.invitations().received();
+    const auto found = std::ranges::find(received, token, &invitation_t::token);
+    if (found == received.end()) {
+        invitation_ = token;
+        return;
+    }
+    invitation_.reset();
+    const invitation_t invitation = *found;
+    runner_.invitations().accept(invitation);
+    session_t::call_t call;
+    call.address = invitation.endpoint().to_string();
+    window_->call(std::move(call), false);
+}
+
 void show_failure(gtk_thread_t& ui, const string_t& text) {
     const failure_window_t window(text, {&ui, &gtk_thread_t::quit});
     ui.run();
@@ -143,6 +169,8 @@ int run_frontend(const process_start_t& start, const role_t& role) {
             return 1;
         }
         made->call(start.arguments);
+        if (start.arguments.accept_invitation)
+            made->accept_invitation(start.arguments.invitation);
         if (role.mode == mode::settings || start.arguments.show_settings)
             made->show_settings(start.arguments.settings_type);
         else if (role.mode == mode::frontend && start.arguments.connect_address.is_empty() &&

@@ -26,6 +26,9 @@ frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t&
     pool_.start();
     finder_.start("service");
     identity_.emplace(lasting_, store_, pool_.workers());
+    account_.emplace(lasting_, store_, ui);
+    invitations_.emplace(
+        lasting_, store_, ui, callable_t<void()>(&listener, &service_listener_t::on_invitations));
 }
 
 frontend_runner_t::~frontend_runner_t() {
@@ -35,6 +38,8 @@ frontend_runner_t::~frontend_runner_t() {
     finding_.close();
     finder_.stop();
     identity_.reset();
+    invitations_.reset();
+    account_.reset();
     lasting_.set_service(nullptr);
     service_.reset();
     pool_.stop();

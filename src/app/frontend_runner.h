@@ -12,6 +12,8 @@
 #include "display/x_dispatcher.h"
 #include "ipc/lasting_sender.h"
 #include "roster/identity_reporter.h"
+#include "services/account.h"
+#include "services/invitations.h"
 #include "session/session.h"
 
 namespace app {
@@ -29,6 +31,7 @@ public:
     virtual void on_network(const ref_ptr<ipc::network_state_t>& state) = 0;
     // The other computer has switched sides: a session_t with this link shows it.
     virtual void on_session(link_end_t link) = 0;
+    virtual void on_invitations() {} // one has come, or is over
 };
 
 // What all windows of a frontend share: its threads, its settings, and the service.
@@ -55,6 +58,10 @@ public:
     lasting_sender_t& service() { return lasting_; } // outlives each of them
     void reconnect_relay();                          // at once
 
+    // For the thread of the windows. No account where that feature is off.
+    account_t* user_account_feature() { return account_->is_on() ? &*account_ : nullptr; }
+    invitations_t& invitations() { return *invitations_; }
+
 private:
     // On the thread "service": until there is one, it may take a minute
     void find(bool is_called = false);
@@ -79,6 +86,8 @@ private:
     lasting_sender_t lasting_;
     std::optional<identity_reporter_t> identity_;
     std::unique_ptr<service_client_t> service_; // only for "service"
+    std::optional<account_t> account_;
+    std::optional<invitations_t> invitations_;
     msg_port_t ui_;
     msg_port_t finding_;
     msg_port_t workers_;

@@ -7,10 +7,12 @@
 #include "roster/online_service.h"
 #include "roster/session_comments.h"
 #include "roster/wake_service.h"
+#include "services/account_service.h"
 #include "services/message_service.h"
 #include "services/service_clock.h"
 #include "services/telemetry.h"
 #include "services/updater.h"
+#include "session/invitation_service.h"
 
 namespace app {
 
@@ -34,7 +36,9 @@ std::span<const service_subject_maker_t> service_subjects() {
                                                       subject<message_service_t>,
                                                       subject<service_clock_t>,
                                                       subject<updater_t>,
-                                                      subject<telemetry_controller_t>};
+                                                      subject<telemetry_controller_t>,
+                                                      subject<account_service_t>,
+                                                      subject<invitation_service_t>};
     return all;
 }
 

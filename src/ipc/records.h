@@ -41,6 +41,7 @@ struct session_request_t : packet_class_t<session_request_t, 0, 0> {
     blob_t picture;
     uint32_t channel_mask = 0;  // see peer::session_channel_bit_t
     bool is_relay_only = false; // no direct line to the other computer
+    blob_t token;               // of his account on the relay network, if he is signed in
 
     void fields(record_io_t& io) override;
 };

@@ -20,13 +20,14 @@
 //   password         a proof for each salt; the host knows the digests, and which profile each belongs to
 //   remembered login one proof; both ends make the token from the digest, so it never travels
 //   restart          one proof; the token was sent before the host restarted
+//   invitation       one proof; its token has come through the relay network
 //
 // A proof takes some 2 ms: never make one on the fibers' thread.
 namespace peer {
 
 using namespace base;
 
-enum class login_kind_t : uint8_t { password = 1, remembered = 2, restart = 3 };
+enum class login_kind_t : uint8_t { password = 1, remembered = 2, restart = 3, invitation = 4 };
 
 inline constexpr uint32_t most_login_salts = 64;
 

@@ -308,10 +308,11 @@ bool vorlix_client::on_packet(const ref_ptr<packet_t>& packet) {
         on_wake(*wake);
         return true;
     }
-    const bool is_notice = packet->is<server_notification_packet_t>() || packet->is<wol_wake_packet_t>() ||
-                           packet->is<motd_packet_t>() || packet->is<client_notification_packet_t>() ||
-                           (packet->value == 0 &&
-                            (packet->is<notification_query_response_t>() || packet->is<telemetry_order_t>()));
+    const bool is_notice =
+        packet->is<server_notification_packet_t>() || packet->is<wol_wake_packet_t>() ||
+        packet->is<motd_packet_t>() || packet->is<client_notification_packet_t>() ||
+        (packet->value == 0 && (packet->is<notification_query_response_t>() ||
+                                packet->is<telemetry_order_t>() || packet->is<account_reply_packet_t>()));
     for (const subscriber_t& subscriber : subscribers_) {
         if (is_notice && subscriber.type == packet->type())
             subscriber.fiber->post(make_ref<notice_msg_t>(this, packet));

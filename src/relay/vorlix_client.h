@@ -71,7 +71,8 @@ public:
     uint64_t time_us();
 
     // What the relay network sends unasked: server_notification_packet_t, wol_wake_packet_t, motd_packet_t,
-    // client_notification_packet_t, notification_query_response_t and telemetry_order_t.
+    // client_notification_packet_t, notification_query_response_t, telemetry_order_t and
+    // account_reply_packet_t.
     template <class Notice>
     void subscribe(ref_ptr<fiber::fiber_t> fiber) {
         subscribe(Notice::packet_info.type, std::move(fiber));

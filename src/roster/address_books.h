@@ -54,6 +54,7 @@ public:
     // What others have asked for is there already. It hears what changes.
     [[nodiscard]] std::unique_ptr<watch_t> watch(listener_t listener);
     void set_account(const blob_t& token); // whose books they are; without one they are the computer's
+    void renew_account(const blob_t& token) { line_.set_account(token); } // the same one's new token
 
     enum class state_t : uint8_t { asking, there, missing };
     state_t state() const { return state_; }

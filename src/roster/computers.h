@@ -1,6 +1,6 @@
 #pragma once
 
-#include "roster/address_books.h"
+#include "roster/account_books.h"
 #include "roster/addresses.h"
 #include "roster/neighbours.h"
 
@@ -12,13 +12,14 @@ struct computers_t {
     computers_t(lasting_sender_t& service, config_store_t& settings, const translations_t& texts,
                 dispatcher_t& ui)
         : states(service, settings, ui), books(service, states, settings, texts, ui), addresses(service, ui),
-          neighbours(service, ui) {}
+          neighbours(service, ui), account(settings, books, ui) {}
 
     online_states_t states;
     address_books_t books;
     addresses_t addresses; // whom one names, and how he is woken
     neighbours_t neighbours;
     roster_items_t to_add; // to a book, as soon as its page shows
+    account_books_t account;
 };
 
 } // namespace app

@@ -8,6 +8,9 @@
 
 #include "actor/test_run.h"
 #include "base/system/clocks.h"
+#include "relay/test_relay.h"
+#include "security/two_factor.h"
+#include "session/kept_invitations.h"
 #include "session/restart_tokens.h"
 #include "session/test_calls.h"
 
@@ -266,6 +269,66 @@ TEST(consent, holds_in_random_lives) {
             break;
     }
     EXPECT_GT(admissions, 0u);
+}
+
+// For one computer, at the desktop of who has invited it, and for a while.
+TEST(consent, is_given_beforehand_by_an_invitation) {
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    run_in_fiber([&] {
+        const test_screen_t screen(anna);
+        test_service_t alice(relay.settings()), carol(relay.settings()),
+            bob(relay.settings() + "kl.security.interactive_access=2\n");
+        for (test_service_t* const computer : {&alice, &carol, &bob})
+            ASSERT_TRUE(vorlix::comes_online(computer->node()));
+        const auto bobs_id = vorlix::id_of(bob.node());
+        config_store_t& settings = bob.settings();
+        settings.put(layer_id_t::fixed, "kl.features.session_invitation.send", "true");
+        ASSERT_TRUE(two_factor_key_store(settings, two_factor_key_generate()));
+
+        permission_profile_t profile;
+        profile.values[permission_id_t::input] = permission_value_t::on;
+        const invitation_t invitation(vorlix::id_of(alice.node()), wall_clock_us() + 60'000'000);
+        const auto keep = [&](const invitation_t& kept) {
+            kept_invitations_t all;
+            all.created.push({kept, anna.user_id, blob_t(bytes_of(profile_to_text(profile)))});
+            EXPECT_TRUE(all.save(settings));
+        };
+        keep(invitation);
+        for (int visit = 0; visit < 2; ++visit) {
+            const auto frontend = alice.call(bobs_id);
+            show_token(*frontend, peer::login_kind_t::invitation, invitation.token);
+            const auto backend = bob.next_process();
+            ASSERT_TRUE(backend);
+            const auto admission = begin(*frontend, *backend);
+            ASSERT_TRUE(admission);
+            EXPECT_TRUE(admission->profile.profile.has(permission_id_t::input));
+            EXPECT_FALSE(admission->profile.profile.has(permission_id_t::audio));
+
+            login_session_set(ben); // who hasn't invited anybody, and takes no calls
+            EXPECT_EQ(frontend->result(), "tramix_logon_disabled");
+            EXPECT_EQ(alice.call(bobs_id)->result(), "tramix_logon_disabled");
+            login_session_set(anna);
+        }
+
+        EXPECT_EQ(carol.call(bobs_id)->result(), "tramix_logon_disabled");
+        EXPECT_EQ(alice.call(bob)->result(), "tramix_logon_disabled") << "the relay hasn't said who she is";
+        invitation_t over = invitation;
+        over.expiry = wall_clock_us() - 1;
+        keep(over);
+        EXPECT_EQ(alice.call(bobs_id)->result(), "tramix_logon_disabled");
+        keep(invitation);
+        const auto late = alice.call(bobs_id);
+        const auto question = late->receive<local::login_question_t>();
+        ASSERT_TRUE(question);
+        EXPECT_TRUE(kept_invitations_t().save(settings)); // it is taken back
+        local::login_answer_t answer;
+        answer.answer =
+            peer::prove_token(peer::login_kind_t::invitation, invitation.token.bytes(), question->context)
+                .to_blob();
+        late->send(answer);
+        EXPECT_FALSE(bob.next_process(300));
+    });
 }
 
 } // namespace

@@ -1,7 +1,5 @@
 #include "session/host_end.h"
 
-#include <unistd.h>
-
 #include <csignal>
 
 #include "base/text/format.h"
@@ -123,9 +121,9 @@ void host_end_t::tell_welcome(const service_session_t::user_t& user) {
 
 void host_end_t::ask() {
     using peer::login_question_t;
-    login_.emplace(process_, session_.remote().fingerprint);
+    login_.emplace(process_, session_.remote());
     callers_.wait_for_answer(*session_.fiber());
-    const auto access = interactive_access(process_.settings(), process_.processes(), screen_here());
+    const auto access = interactive_access(process_.settings(), process_.processes(), screen_here(process_));
     const result_t refusal = access == interactive_access_t::allowed        ? begin_question()
                              : access == interactive_access_t::needs_window ? tramix_no_logon_frontend
                                                                             : tramix_logon_disabled;
@@ -175,8 +173,11 @@ void host_end_t::on_proof(const peer::login_answer_t& answer) {
     }
     if (verdict.profile.kind == profile_choice_t::kind_t::plain)
         return on_guest_back();
-    admission_t admission = {
-        verdict.way, std::move(verdict.profile), verdict.salt_and_seed, std::move(verdict.granted)};
+    admission_t admission = {verdict.way, std::move(verdict.profile), verdict.salt_and_seed};
+    if (verdict.invited_by)
+        consent_of_ = verdict.invited_by;
+    else
+        admission.by_password = std::move(verdict.granted);
     verdict.needs_code ? ask_for_code(std::move(admission)) : admit(std::move(admission));
 }
 
@@ -184,7 +185,8 @@ void host_end_t::on_proof(const peer::login_answer_t& answer) {
 // also when nobody has logged in yet.
 void host_end_t::on_guest_back() {
     if (!visitor_.is_asked) {
-        const auto access = interactive_access(process_.settings(), process_.processes(), screen_here());
+        const auto access =
+            interactive_access(process_.settings(), process_.processes(), screen_here(process_));
         const result_t refusal =
             access == interactive_access_t::refused ? result_t(tramix_logon_disabled) : begin_question();
         if (!refusal.is_success())
@@ -282,14 +284,6 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
         admit(admission);
 }
 
-// A user's own service only shows that user's desktop, whoever sits at the screen.
-std::optional<login_session_t> host_end_t::screen_here() const {
-    auto screen = active_login_session();
-    if (screen && !process_.is_system_wide())
-        screen->user_id = getuid();
-    return screen;
-}
-
 // Whoever knows a password of this computer sees all its users, and others only him who has agreed.
 bool host_end_t::may_see(const login_session_t& screen) const {
     return session_.admitted() || (consent_of_ == screen.user_id && !screen.is_login_screen);
@@ -307,7 +301,7 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
     const uint32_t unrest_ms = has_login_manager() ? latest_news_ms : 1;
     fiber::deadline_t unrest(unrest_ms);
     do {
-        const auto screen = screen_here();
+        const auto screen = screen_here(process_);
         if (!screen) {
             if (patience.left() == 0)
                 return none(tramix_ipc_error);
@@ -342,7 +336,7 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
 
 void host_end_t::on_process(const process_msg_t& opened) {
     opener_ = nullptr;
-    const auto now = screen_here();
+    const auto now = screen_here(process_);
     const bool has_changed =
         opened.link ? now && now->number != screen_->number : admitted_ && opened.why_none == tramix_rejected;
     if (has_changed)
@@ -368,7 +362,7 @@ void host_end_t::on_process(const process_msg_t& opened) {
 
 // The viewer never keeps a desktop that isn't on the screen any more.
 void host_end_t::on_screen_changed() {
-    const auto now = screen_here();
+    const auto now = screen_here(process_);
     if (!process_.is_system_wide() || !now || !session_.local() || now->number == screen_->number)
         return;
     log_write_l6(log_, "somebody else has come to the screen");
@@ -551,7 +545,7 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
 }
 
 void host_end_t::become_viewer() {
-    const auto screen = screen_here();
+    const auto screen = screen_here(process_);
     if (!can_switch_sides(peer::announced_version_record(process_.settings())) ||
         (screen && screen->is_login_screen)) // nobody is there to see anything
         return log_write_l5(log_, "the sides can't be switched");

@@ -60,7 +60,6 @@ private:
     void trace(connection_trace_kind kind) const;
 
     // The backend
-    std::optional<login_session_t> screen_here() const;
     bool may_see(const login_session_t& screen) const;
     void open_backend();
     ref_ptr<process_msg_t> find_backend();

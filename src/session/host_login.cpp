@@ -14,8 +14,8 @@ namespace app {
 
 using peer::login_kind_t;
 
-host_login_t::host_login_t(service_process_t& process, blob_t viewer)
-    : process_(process), viewer_(std::move(viewer)),
+host_login_t::host_login_t(service_process_t& process, const vorlix::remote_t& viewer)
+    : process_(process), viewer_(viewer.fingerprint), viewer_id_(viewer.id),
       may_remember_(process.settings().read_bool("kl.security.allow_logon_token").value_or(false)),
       restart_token_(restart_token_find(process.settings(), viewer_, wall_clock_us())) {
     const permission_profiles_t profiles(process.settings());
@@ -41,10 +41,11 @@ host_login_t::verdict_t host_login_t::judge(const peer::login_answer_t& answer) 
     config_store_t& settings = process_.settings();
     const blob_t own = process_.node().client()->identity().fingerprint();
     const blob_t context = peer::login_context(std::exchange(random_, {}), own, viewer_);
+    const auto invited = invitations();
     std::optional<proven_t> proven;
     blob_t salt_and_seed;
     if (!fiber::fiber_run_on(process_.workers(), [&] {
-            proven = find_proven(peer::login_proofs_t::from_blob(answer.answer), context);
+            proven = find_proven(peer::login_proofs_t::from_blob(answer.answer), context, invited);
             if (proven && proven->kind == login_kind_t::password && answer.remember && may_remember_)
                 salt_and_seed = blob_concat({salts_.at(proven->secret), seed()});
         }))
@@ -77,13 +78,24 @@ host_login_t::verdict_t host_login_t::judge(const peer::login_answer_t& answer) 
                 .profile = restart_token_->profile,
                 .needs_code = two_factor_required(settings, restart_way),
                 .granted = restart_token_->profile.profile};
+    case login_kind_t::invitation: {
+        const kept_invitations_t::created_t& invitation = invited.at(proven->secret);
+        const auto profile = profile_from_text(text_of(invitation.profile));
+        if (!profile)
+            return {};
+        return {.is_right = true,
+                .way = connection_trace_kind::token,
+                .profile = {.kind = profile_choice_t::kind_t::whole, .profile = *profile},
+                .invited_by = invitation.user_id};
+    }
     }
     return {};
 }
 
 // On a worker.
-std::optional<host_login_t::proven_t> host_login_t::find_proven(const peer::login_proofs_t& answer,
-                                                                const blob_t& context) const {
+std::optional<host_login_t::proven_t>
+host_login_t::find_proven(const peer::login_proofs_t& answer, const blob_t& context,
+                          const std::vector<kept_invitations_t::created_t>& invited) const {
     std::vector<blob_t> secrets;
     switch (answer.kind) {
     case login_kind_t::password:
@@ -97,11 +109,23 @@ std::optional<host_login_t::proven_t> host_login_t::find_proven(const peer::logi
         if (restart_token_)
             secrets.push_back(restart_token_->token);
         break;
+    case login_kind_t::invitation:
+        for (const kept_invitations_t::created_t& invitation : invited)
+            secrets.push_back(invitation.invitation.token);
+        break;
     }
     const int32_t index = peer::find_proven(answer, answer.kind, secrets, context);
     if (index < 0)
         return {};
     return proven_t{answer.kind, static_cast<uint32_t>(index)};
+}
+
+// Of this moment: one that has been taken back is wrong.
+std::vector<kept_invitations_t::created_t> host_login_t::invitations() const {
+    const auto screen = screen_here(process_);
+    if (!screen || !can_invite(process_.settings()))
+        return {};
+    return kept_invitations_t::load(process_.settings()).for_viewer(viewer_id_, *screen, wall_clock_us());
 }
 
 blob_t host_login_t::seed() const {

@@ -82,11 +82,12 @@ struct login_question_t : packet_class_t<login_question_t, 9, 0> {
     blob_t context; // for login_proof(): see protocol/auth.h
     blob_t salts;
     blob_t host_fingerprint; // under which tokens are kept: show none of them to another computer
+    uint32_t host_id = 0;    // as the relay says; 0 where it hasn't led there
     bool may_remember = false;
     uint32_t flags = 0; // peer::login_question_t::flags_t: whether a user over there is asked, or could be
 
     void fields(record_io_t& io) override {
-        io.u8(kind).blob(context, salts, host_fingerprint).boolean(may_remember).u32(flags);
+        io.u8(kind).blob(context, salts, host_fingerprint).u32(host_id).boolean(may_remember).u32(flags);
     }
 };
 

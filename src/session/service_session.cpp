@@ -89,7 +89,7 @@ void service_session_t::connect(const ref_ptr<ipc_port_t>& frontend, const ipc::
         end(result_outgoing_limit_reached);
     } else {
         count_as(&callers_.viewed);
-        connection_->connect(request.address, request.is_relay_only);
+        connection_->connect(request.address, request.is_relay_only, request.token);
     }
     run();
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/system/clocks.h"
+#include "security/account_info.h"
 #include "session/usage_events.h"
 #include "session/viewer_features.h"
 
@@ -207,6 +208,7 @@ void session_t::call(link_end_t end) {
     request.name = owner.name;
     request.picture = owner.picture;
     request.channel_mask = call_.channel_mask;
+    request.token = account_token(surroundings_.settings);
     note_usage(request);
     opened->service.send(request);
 }

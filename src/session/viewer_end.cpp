@@ -90,6 +90,7 @@ void viewer_end_t::on_login_question(const peer::login_question_t& question) {
     asked.context = peer::login_context(question.random, fingerprint, own);
     asked.salts = question.salts;
     asked.host_fingerprint = fingerprint;
+    asked.host_id = session_.remote().id;
     asked.may_remember = question.may_remember;
     asked.flags = question.flags;
     session_.tell_local(asked);

@@ -1,19 +1,21 @@
 #include "session/viewer_login.h"
 
 #include "base/bytes/encodings.h"
+#include "base/system/clocks.h"
+#include "services/invitation.h"
 
 namespace app {
 
 using peer::login_kind_t;
 
 viewer_login_t::viewer_login_t(config_store_t& settings, string_t password)
-    : remembered_(settings, layer_id_t::user, "kl.vorlix.auth_tokens"),
+    : settings_(settings), remembered_(settings, layer_id_t::user, "kl.vorlix.auth_tokens"),
       restart_tokens_(settings, layer_id_t::user, "kl.vorlix.connect_volatile_tokens"),
       password_(std::move(password)) {}
 
 void viewer_login_t::begin() {
     tried_.reset();
-    has_tried_remembered_ = false;
+    has_tried_invitation_ = has_tried_remembered_ = false;
     has_tried_password_ = has_restart_token(); // which also brings back what he was granted
 }
 
@@ -26,9 +28,21 @@ viewer_login_t::answer_t viewer_login_t::answer(const ref_ptr<local::login_quest
         return answer(password_, false);
     if (const auto token = restart_tokens_.get(host_))
         return prove(login_kind_t::restart, blob_from_hex(*token));
+    if (const blob_t token = invitation(); !token.is_empty() && !std::exchange(has_tried_invitation_, true))
+        return prove(login_kind_t::invitation, token);
     if (const auto token = remembered_.get(host_);
         token && has_passwords && !std::exchange(has_tried_remembered_, true))
         return prove(login_kind_t::remembered, blob_from_hex(*token));
+    return {};
+}
+
+blob_t viewer_login_t::invitation() const {
+    if (!can_be_invited(settings_) || question_->host_id == 0)
+        return {};
+    for (const invitation_t& invitation : invitation_list_load(settings_, received_invitations)) {
+        if (invitation.client_id == question_->host_id && !invitation.is_expired(wall_clock_us()))
+            return invitation.token;
+    }
     return {};
 }
 

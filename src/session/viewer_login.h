@@ -13,7 +13,8 @@ namespace app {
 // Answers the host's login questions for the user as long as there is something to try, once in each
 // connection:
 //
-//   the password of the call, the token of a restart, the remembered login      > then his dialog
+//   the password of the call, the token of a restart, an invitation, the remembered login      > then his
+//   dialog
 //
 // Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. What is
 // refused is forgotten. A password never leaves this process: only proofs do, each for one question.
@@ -39,7 +40,9 @@ public:
 
 private:
     answer_t prove(peer::login_kind_t kind, const blob_t& token);
+    blob_t invitation() const; // by the computer that asks
 
+    const config_store_t& settings_;
     settings_map_t remembered_;
     settings_map_t restart_tokens_;
     string_t password_; // of the call
@@ -47,6 +50,7 @@ private:
     string_t host_;                           // its fingerprint
     std::optional<peer::login_kind_t> tried_; // with the last answer
     bool has_tried_password_ = false;         // that of the call
+    bool has_tried_invitation_ = false;
     bool has_tried_remembered_ = false;
     std::optional<peer::password_digests_t> digests_; // of the password that was tried last
 };

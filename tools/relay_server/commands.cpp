@@ -1,5 +1,5 @@
 #include "base/text/parse.h"
-#include "relay.h"
+#include "subject.h"
 
 namespace relay_server {
 
@@ -58,6 +58,10 @@ string_t relay_t::command(char_view_t line) {
         const bool is_clear = string_parse_uint16(words[1], offer_.min_version) &&
                               string_parse_uint16(words[2], offer_.max_version);
         return is_clear ? "" : "from which to which?";
+    }
+    for (const auto& subject : subjects_) {
+        if (const auto error = subject->command(words))
+            return *error;
     }
     return "unknown";
 }

@@ -26,6 +26,10 @@ is /dev/null or a file. Whoever reads nothing for half a minute is cut off.
     to WHO push TYPE BYTES                  send any packet: to all push 18 00 0001 "name@kl"
     sessions [scam] [times A B]             what it says of new sessions
     versions MIN MAX                        of the protocol, that it offers
+    account logins password|challenge       how new accounts prove that they know their passwords
+    account tokens SECONDS                  how long their tokens last
+    account confirm NAME                    he has followed the link in his mail, or signed in at a provider
+    account password NAME PASSWORD          he had lost his, and has chosen another one
 
 TYPE 1 is the greeting, where "refuse" sends a computer away or to other RELAYS, written as in
 kl.vorlix.boot_addrs; "final" tells it not to come back. TYPE 0 is the offer of versions, and "connect"

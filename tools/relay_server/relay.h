@@ -82,6 +82,10 @@ public:
     client_t* main_connection(uint32_t id);
     array_t<client_t*> wakers(const computer_t& computer);
 
+    // Whose token that is: a name for his belongings, or "" where it has ended. Nothing where no account has
+    // it.
+    std::function<std::optional<string_t>(const blob_t& token)> find_account;
+
     void send(client_t& client, const packet_t& packet);
     // With the fault that is ordered for the type that is answered.
     void answer(client_t& client, uint32_t asked, const packet_t& packet);

@@ -27,6 +27,8 @@ class subject_t {
 public:
     virtual ~subject_t() = default;
     virtual void forget(const client_t& /*client*/) {} // which is leaving; it may be told twice
+    // A line of the standard input. Returns what is wrong with it, or ""; nothing where it is for others.
+    virtual std::optional<string_t> command(words_t /*words*/) { return {}; }
 
     template <class Subject>
     struct entry_t {

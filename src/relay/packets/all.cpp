@@ -64,7 +64,9 @@ void vorlix_channel_register_packets(prot_registry_t& records) {
             account_request_t,
             account_response_t,
             telemetry_report_t,
-            telemetry_order_t>(records);
+            telemetry_order_t,
+            account_request_packet_t,
+            account_reply_packet_t>(records);
 }
 
 } // namespace vorlix

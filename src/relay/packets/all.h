@@ -1,6 +1,7 @@
 #pragma once
 
 #include "protocol/registry.h"
+#include "relay/packets/accounts.h"
 #include "relay/packets/computers.h"
 #include "relay/packets/connections.h"
 #include "relay/packets/greeting.h"

@@ -426,6 +426,59 @@ TEST(relay_packets, have_these_bytes) {
              p.lifetime = 3600;
              p.failure_number = 2;
          })},
+        {"3e 00 00000001 03 0000000000000002 02 00000001 61 00000001 70 00000001 63",
+         make<account_request_packet_t>([](auto& p) {
+             p.value = 1;
+             p.kind = account_kind_t::login;
+             p.flags = p.has_code;
+             p.method = account_method_t::password;
+             p.name = "a", p.password = "p", p.code = "c";
+         })},
+        {"3e 00 00000001 08 0000000000000000 00000002 0302 00000003 010203",
+         make<account_request_packet_t>([](auto& p) {
+             p.value = 1;
+             p.kind = account_kind_t::begin_registration;
+             p.methods = {3, 2};
+             p.digests = {1, 2, 3};
+         })},
+        {"3e 00 00000001 09 0000000000000000 03 00000001 07 00000001 61 00000000 00000000 01 00000000"
+         "00000001 0b",
+         make<account_request_packet_t>([](auto& p) {
+             p.value = 1;
+             p.kind = account_kind_t::registration;
+             p.method = account_method_t::challenge;
+             p.token = blob_from_hex("07");
+             p.name = "a";
+             p.choice = 1;
+             p.proof = blob_from_hex("0b");
+         })},
+        {"3e 00 00000001 0e 0000000000000000", make<account_request_packet_t>([](auto& p) {
+             p.value = 1;
+             p.kind = account_kind_t::refresh_token;
+         })},
+        {"3f 00 00000001 01 0e 00000001 07 00000e10", make<account_reply_packet_t>([](auto& p) {
+             p.value = 1;
+             p.result = vorlix_success;
+             p.kind = account_kind_t::refresh_token;
+             p.token = blob_from_hex("07");
+             p.lifetime = 3600;
+         })},
+        {"3f 00 00000001 1f 02 03 00000000 0000000000000002 00000000 00000000 00000000 02 00000020 000003e8"
+         "00000001 05 00000001 06",
+         make<account_reply_packet_t>([](auto& p) {
+             p.value = 1;
+             p.result = login_goes_on;
+             p.kind = account_kind_t::begin_login;
+             p.method = account_method_t::challenge;
+             p.flags = p.needs_code;
+             p.key = {2, 32, 1000, blob_from_hex("05")};
+             p.nonce = blob_from_hex("06");
+         })},
+        {"3f 00 00000001 20 03", make<account_reply_packet_t>([](auto& p) {
+             p.value = 1;
+             p.result = wrong_login;
+             p.kind = account_kind_t::login;
+         })},
         {"31 00 00000000 00000002 00000001 65", make<client_event_packet_t>([](auto& p) {
              p.kind = 2;
              p.text = "e";

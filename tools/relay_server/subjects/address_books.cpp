@@ -5,8 +5,8 @@
 #include "base/bytes/encodings.h"
 #include "base/crypto/digest.h"
 #include "base/files/file_system.h"
-#include "roster/test_books.h"
 #include "relay_server/subject.h"
+#include "roster/test_books.h"
 
 namespace relay_server {
 
@@ -33,7 +33,8 @@ public:
     }
 
 private:
-    // The owner is an account, by a digest of its token, or a computer, by its fingerprint.
+    // The owner is an account, by a digest, or a computer, by its fingerprint. Trials without accounts take
+    // any token in their place.
     kept_t<account_t>& account(const string_t& owner) {
         return accounts_.try_emplace(owner, folder_ + "/" + owner).first->second;
     }
@@ -42,8 +43,12 @@ private:
         using enum roster_request_kind_t;
         answer.kind = request.kind;
         answer.header_u64 = request.header_u64;
-        const string_t owner =
-            blob_to_hex(client.token.is_empty() ? client.fingerprint : sha256_blob(client.token));
+        const auto account_name = relay_.find_account(client.token);
+        if (account_name && account_name->is_empty())
+            return vorlix_invalid_key; // its token has ended
+        const string_t owner = blob_to_hex(account_name              ? sha256_blob(bytes_of(*account_name))
+                                           : client.token.is_empty() ? client.fingerprint
+                                                                     : sha256_blob(client.token));
         users_[owner].insert(client.number);
         kept_t<account_t>& books = account(owner);
         const auto state_of = [&](const roster_item_t& item) {

@@ -11,7 +11,6 @@ public:
         refuse<wake_request_t, wake_response_t>();
         refuse<record_list_request_t, record_list_response_t>();
         refuse<u64_request_t, u64_response_t>();
-        refuse<client_notification_packet_t, client_notification_response_t>();
         refuse<notification_query_request_t, notification_query_response_t>();
     }
 

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <set>
+
+#include "actor/timer.h"
+#include "feature/service_subject.h"
+#include "session/connection_trace.h"
+#include "session/kept_invitations.h"
+
+namespace app {
+
+// Carries invitations from one computer to another, through the relay, and back what has become of them.
+//
+//   who invites                      the relay                     who is invited
+//   window ── send ──> service ═══ notification ═══> service ──> his window, when there is one
+//
+// Whoever is off hears of it later. host_login_t lets in who has one.
+class invitation_service_t final : public service_subject_t {
+public:
+    invitation_service_t(service_process_t& process, ipc_record_table_t& table);
+    ~invitation_service_t() override { fiber_->quit(); }
+
+    // Anybody can send some.
+    static constexpr uint32_t most_received = 100, most_of_one = 10, longest_name = 64;
+    static constexpr uint32_t most_created = 100;
+
+private:
+    FIBER_MSG(changed_msg_t);
+
+    void on_request(ipc_port_t& window, const ipc::invitation_request_t& request);
+    bool send(uint32_t user_id, const ipc::invitation_request_t& request);
+    bool cancel(uint32_t user_id, const invitation_t& invitation);
+    bool answer(uint32_t user_id, invitation_event_t event, const invitation_t& invitation);
+
+    void run();
+    void send_all();
+    bool deliver(kept_invitations_t::unsent_t& news);
+    void on_notification(uint32_t sender, const blob_t& data);
+    bool receive(uint32_t sender, const invitation_packet_t& packet);
+    bool drop_expired();
+
+    bool give_out();
+    void on_changed(); // is stored, and then told
+    void tell(ipc_port_t& window) const;
+    void trace(const invitation_t& invitation, connection_trace_kind kind, bool is_incoming) const;
+
+    const log_source_t log_{"invitations"};
+    service_process_t& process_;
+    const ref_ptr<vorlix::vorlix_client> relay_;
+    kept_invitations_t kept_;
+    std::set<ipc_port_t*> windows_; // that have asked
+    fiber::backoff_timer_t retry_{{.step_s = 5, .maximum_ms = 120000}, false};
+    fiber::timer_t expiry_{false};
+    const ref_ptr<fiber::fiber_t> fiber_;
+};
+
+} // namespace app
