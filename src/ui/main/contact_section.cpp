@@ -7,6 +7,7 @@ namespace app {
 
 namespace {
 
+constexpr size_t most_at_first = 200; // more than four lines of any screen
 constexpr text_style_t title_style = {.font = "DejaVu Sans 10", .color = rule_grey};
 
 } // namespace
@@ -19,8 +20,8 @@ shown_entry_t entry_of(const neighbour_t& neighbour) {
 }
 
 contact_section_t::contact_section_t(const char* title, entry_place_t place, uint32_t small_lines,
-                                     entry_actions_t& actions)
-    : column_t({.spacing = 8}), small_lines_(small_lines),
+                                     source_t source, entry_actions_t& actions)
+    : column_t({.spacing = 8}), small_lines_(small_lines), source_(std::move(source)),
       all_(
           "", [this] { show_all(!shows_all_); }, title_style),
       view_(place, actions) {
@@ -42,15 +43,13 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
     show_all(false);
 }
 
-void contact_section_t::show(std::vector<shown_entry_t> entries) {
-    entries_ = std::move(entries);
-    view_.show(entries_, static_cast<uint32_t>(look_));
+void contact_section_t::show() {
+    view_.show(source_(shows_all_ ? SIZE_MAX : most_at_first), static_cast<uint32_t>(look_));
     refresh();
 }
 
 void contact_section_t::set_look(entry_look_t look) {
     look_ = look;
-    show(std::move(entries_));
     show_all(shows_all_);
 }
 
@@ -60,7 +59,7 @@ void contact_section_t::show_all(bool on) {
                            : look_ == entry_look_t::rows    ? 4
                                                             : small_lines_;
     view_.limit_lines(on ? 0 : lines);
-    refresh();
+    show();
 }
 
 void contact_section_t::refresh() {

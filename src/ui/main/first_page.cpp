@@ -1,5 +1,7 @@
 #include "ui/main/first_page.h"
 
+#include <algorithm>
+
 #include "base/system/platform.h"
 #include "base/system/version.h"
 #include "config/custom_build.h"
@@ -43,6 +45,13 @@ std::unique_ptr<widget_t> link_tile(const link_tile_t& tile, callable_t<void()> 
     return link_area(std::move(content), std::move(clicked));
 }
 
+std::vector<shown_entry_t> first_of(const roster_items_t& items, size_t most) {
+    std::vector<shown_entry_t> entries;
+    for (size_t i = 0; i < std::min(most, items.size()); ++i)
+        entries.push_back({items[i]});
+    return entries;
+}
+
 picture_t custom_logo() {
     const auto logo = find_builtin_blob("custom_logo");
     return logo ? decode_picture({reinterpret_cast<const uint8_t*>(logo->data()), logo->size()})
@@ -81,9 +90,23 @@ first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t
       dialogs_(row({}, left_column_,
                    grow(std::make_unique<page_area_t>(content_, [this] { actions_.deselect_all(); })))),
       actions_(frame, contacts, dialogs_),
-      nearby_("kl.abook.view.title.discovered", entry_place_t::nearby, 3, actions_),
-      favorites_("kl.abook.view.title.favorites", entry_place_t::contacts, 4, actions_),
-      recent_("kl.abook.view.title.recent", entry_place_t::contacts, 4, actions_),
+      nearby_(
+          "kl.abook.view.title.discovered", entry_place_t::nearby, 3,
+          [this](size_t most) {
+              std::vector<shown_entry_t> entries;
+              for (const neighbour_t& found : frame_.computers().neighbours.list()) {
+                  if (entries.size() < most)
+                      entries.push_back(entry_of(found));
+              }
+              return entries;
+          },
+          actions_),
+      favorites_(
+          "kl.abook.view.title.favorites", entry_place_t::contacts, 4,
+          [this](size_t most) { return first_of(contacts_.favorites(), most); }, actions_),
+      recent_(
+          "kl.abook.view.title.recent", entry_place_t::contacts, 4,
+          [this](size_t most) { return first_of(contacts_.recent(), most); }, actions_),
       watch_(frame.computers().neighbours.watch({this, &first_page_t::show_neighbours})),
       port_(frame.application().surroundings().ui), observer_(settings_, observed_keys(), [this] {
           port_.post({this, &first_page_t::refresh});
@@ -143,23 +166,15 @@ void first_page_t::place_own() {
 }
 
 void first_page_t::show_contacts() {
-    const auto show = [](contact_section_t& section, const roster_items_t& items) {
-        std::vector<shown_entry_t> entries;
-        for (const roster_item_t& item : items)
-            entries.push_back({item});
-        section.show(std::move(entries)); // before it has a place, which the page would keep
-        section.set_visible(!items.empty());
-    };
-    show(favorites_, contacts_.favorites());
-    show(recent_, contacts_.recent());
+    favorites_.show(); // before it has a place, which the page would keep
+    recent_.show();
+    favorites_.set_visible(!contacts_.favorites().empty());
+    recent_.set_visible(!contacts_.recent().empty());
 }
 
 void first_page_t::show_neighbours() {
     const neighbours_t& neighbours = frame_.computers().neighbours;
-    std::vector<shown_entry_t> entries;
-    for (const neighbour_t& found : neighbours.list())
-        entries.push_back(entry_of(found));
-    nearby_.show(std::move(entries));
+    nearby_.show();
     nearby_.set_visible(neighbours.is_on() && is_on("kl.features.discovery") && is_on("kl.features.connect"));
 }
 
