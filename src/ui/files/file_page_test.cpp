@@ -37,5 +37,32 @@ TEST_F(file_page, copies_both_ways_and_deletes) {
     });
 }
 
+// Two copies ask at once: about a file each, and one about a folder, too.
+TEST_F(file_page, asks_one_question_after_the_other) {
+    for (const char* const side : {"here/", "there/"})
+        for (const char* const name : {"a.txt", "b.txt", "folder/c.txt"})
+            write(std::string(side) + name, side);
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        const auto upload = [&](const char* name) {
+            desktop.click(row(desktop, name));
+            desktop.click("Upload");
+        };
+        upload("a.txt");
+        desktop.click("Copy and replace");
+        desktop.wait_for("a.txt, 5 B, Finished (Upload)");
+        EXPECT_EQ(read("there/a.txt"), "here/");
+        upload("b.txt");
+        desktop.click("Don't copy");
+        desktop.wait_for("b.txt, 5 B, Finished (Upload)");
+        EXPECT_EQ(read("there/b.txt"), "there/");
+        upload("folder");
+        desktop.click("Yes");
+        desktop.click("Copy and replace");
+        desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
+        EXPECT_EQ(read("there/folder/c.txt"), "here/");
+    });
+}
+
 } // namespace
 } // namespace app

@@ -35,14 +35,14 @@ TEST_F(recording_window, offers_what_the_host_allows) {
 }
 
 TEST_F(recording_window, lists_and_plays_films) {
-    const scratch_dir_t folder;
+    const scratch_dir_t films;
     {
-        film_writer_t film(folder.path());
+        film_writer_t film(films.path());
         film.add_picture(0, {800, 500});
         film.add(3'723'000, peer::pointer_place_t());
     }
     settings.put(layer_id_t::system, "kl.recording.path_cfg", "2");
-    settings.put(layer_id_t::system, "kl.recording.path", folder.path());
+    settings.put(layer_id_t::system, "kl.recording.path", films.path());
     use_windows([&](test_desktop_t& desktop) {
         desktop.click("General");
         desktop.click("Session Recordings");
