@@ -9,8 +9,6 @@ using tunnel_windows = main_window_test_t;
 constexpr const char* forward_key = "kl.session.tcp_tunneling.fwd.local.10.0.0.2";
 
 TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
-    const scratch_dir_t folder;
-    settings.add_file_layer(layer_id_t::user, folder / "user.conf", 0600);
     use_windows([&](test_desktop_t& desktop) {
         const auto stored = [&] {
             const auto value = settings.read(forward_key);
