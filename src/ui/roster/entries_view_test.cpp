@@ -1,5 +1,7 @@
 #include "ui/roster/entries_view.h"
 
+#include "base/files/directories.h"
+#include "base/files/file_system.h"
 #include "ui/roster/test_roster_window.h"
 
 namespace app {
@@ -74,6 +76,24 @@ TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
         EXPECT_TRUE(contacts.is_favorite(items[2]));
         EXPECT_FALSE(contacts.is_favorite(items[1]));
     });
+}
+
+TEST_F(entries_view, puts_computers_on_the_desktop) {
+    const scratch_dir_t desktop_folder;
+    directories_t found;
+    found.desktop = desktop_folder.path();
+    dirs_setup(found);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Berta, berta@kl, Offline");
+        desktop.hold_key("ctrl");
+        desktop.click("Dora, dora@kl, Offline");
+        desktop.release_key("ctrl");
+        desktop.click("Berta, berta@kl, Offline", 3);
+        desktop.click("Drop to Desktop");
+        for (const char* const file : {"100000002.desktop", "100000004.desktop"})
+            EXPECT_TRUE(eventually([&] { return path_exists(desktop_folder / file); })) << file;
+    });
+    dirs_setup({});
 }
 
 } // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/text/format.h"
+#include "desktop/desktop_shortcut.h"
+#include "roster/desktop_pictures.h"
 #include "ui/main/end_reasons.h"
 #include "ui/roster/address_book_page.h"
 #include "ui/roster/book_form.h"
@@ -109,6 +111,14 @@ void add_to_book(const entry_work_t& work) {
     work.of.frame.show_page(main_page_kind_t::address_book, address_book_page_t::adding);
 }
 
+void drop_to_desktop(const entry_work_t& work) {
+    for (const roster_item_t& item : work.items) {
+        if (!address_text(item).is_empty())
+            desktop_shortcut_t{item.name, address_text(item), picture_file(item), item.cid}.save(
+                embedded_drawing("logo.svg"));
+    }
+}
+
 const std::vector<entry_place_t> everywhere = {address_book, contacts, nearby, suggestions};
 
 // In the order of the menu.
@@ -143,6 +153,10 @@ const entry_action_t actions[] = {
      .places = {contacts, nearby, suggestions},
      .run = add_to_book,
      .features = {"kl.features.address_book"}},
+    {.text = "kl.abook.item.menu.drop_link",
+     .drawing = {"monitor_arrow"},
+     .places = everywhere,
+     .run = drop_to_desktop},
     {.text = "kl.abook.item.menu.wake",
      .drawing = {"power"},
      .places = everywhere,
