@@ -34,8 +34,9 @@ struct config_layer_t {
 namespace {
 
 // Whether a managing party may fix settings is not for it to decide.
-// Whether anything comes from afar at all, and who may bring programs.
-constexpr char_view_t never_overridden[] = {"kl.features.vorlix_config_layer", "kl.vorlix.update_key"};
+// Whether anything comes from afar at all, who may bring programs, and who gets in without a password.
+constexpr char_view_t never_overridden[] = {
+    "kl.features.vorlix_config_layer", "kl.vorlix.update_key", "kl.vorlix.invitations"};
 
 layer_id_t layer_from_index(uint16_t index) {
     constexpr std::array<uint32_t, 10> ids = {1, 2, 3, 5, 6, 7, 8, 9, 11, 12};

@@ -227,8 +227,11 @@ void discovery_t::on_message(const blob_t& message, const endpoint_t& sender) {
         return;
     if (datagram->sender.id != own_.id && datagram->sender.id != 0)
         note(datagram->sender);
-    if (datagram->flags & discovery_datagram_t::response_needed)
-        answer({sender.ipv4(), datagram->port ? datagram->port : port_});
+    const uint16_t port = datagram->port ? datagram->port : port_;
+    const int32_t place = port - settings_.group.first_port(); // no search listens anywhere else
+    if ((datagram->flags & discovery_datagram_t::response_needed) && place >= 0 &&
+        place < std::max<int32_t>(settings_.port_range, 1))
+        answer({sender.ipv4(), port});
 }
 
 void discovery_t::note(const ipc::neighbour_t& neighbour) {
@@ -258,6 +261,8 @@ void discovery_t::answer(const endpoint_t& who) {
 }
 
 void discovery_t::send_owed_answers() {
+    if (!socket_) // between two networks
+        return;
     std::optional<uint32_t> pause;
     for (auto& [place, answered] : answered_) {
         if (!answered.is_owed)

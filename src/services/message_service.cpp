@@ -81,9 +81,11 @@ void message_service_t::tell(uint32_t channel) {
         if (shows_messages(window) && told.insert(window->process().user_id).second)
             window->send(news);
     }
-    if (channel == msg_channel_t::own_window &&
-        process_.settings().read_bool("kl.features.motd").value_or(false))
+    if (channel == msg_channel_t::own_window && next_window_.left() == 0 &&
+        process_.settings().read_bool("kl.features.motd").value_or(false)) {
+        next_window_ = window_pause_ms; // until the last one is known, and whatever the relay sends
         fiber::fiber_spawn([this] { open_window(); });
+    }
 }
 
 void message_service_t::open_window() const {

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "actor/fiber.h"
+#include "actor/wait.h"
 #include "feature/service_subject.h"
 #include "services/client_events.h"
 #include "services/message_records.h"
@@ -37,6 +38,8 @@ private:
     service_process_t& process_;
     const ref_ptr<vorlix::vorlix_client> relay_;
     std::vector<question_t> questions_;
+    static constexpr uint32_t window_pause_ms = 10000;
+    fiber::deadline_t next_window_ = 1;
     client_event_reporter_t events_;
     const ref_ptr<fiber::fiber_t> fiber_;
 };

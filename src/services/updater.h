@@ -76,11 +76,12 @@ private:
 // Counts the sessions in which a viewer is in.
 class session_in_use_t final : public service_feature_t {
 public:
-    session_in_use_t() { ++count_; }
-    ~session_in_use_t() override { --count_; }
+    ~session_in_use_t() override { count_ -= is_in_; }
+    void on_rights_changed() override { count_ += !std::exchange(is_in_, true); } // not for who only waits
     static bool is_any() { return count_ != 0; }
 
 private:
+    bool is_in_ = false;
     static inline uint32_t count_ = 0; // only for the service's thread
 };
 

@@ -91,7 +91,7 @@ void invitation_service_t::on_request(ipc_port_t& window, const ipc::invitation_
 
 bool invitation_service_t::send(uint32_t user_id, const ipc::invitation_request_t& request) {
     const invitation_t& invitation = request.invitation;
-    if (invitation.token.size() < invitation_t::token_size || !invitation.endpoint().is_set() ||
+    if (invitation.token.size() != invitation_t::token_size || !invitation.endpoint().is_set() ||
         invitation.is_expired(wall_clock_us()) || !profile_from_text(text_of(request.profile)) ||
         kept_.created.count() >= most_created ||
         find(kept_.created, invitation.token) != kept_.created.end()) {
@@ -124,7 +124,10 @@ bool invitation_service_t::answer(uint32_t user_id, event_t event, const invitat
     if (found == kept_.received.end() || found->user_id != user_id)
         return false;
     const invitation_t answered = found->invitation;
-    kept_.unsent.push({answered, event});
+    if (std::ranges::none_of(kept_.unsent, [&](const kept_invitations_t::unsent_t& news) {
+            return news.invitation == answered && news.event == event;
+        }))
+        kept_.unsent.push({answered, event});
     if (event == event_t::reject) {
         kept_.received.erase(static_cast<uint32_t>(found - kept_.received.begin()));
         trace(answered, connection_trace_kind::invitation_rejected, false);

@@ -70,6 +70,9 @@ public:
     }
     void show_person(const local::person_t& person) {
         name_.set_text(string_format("%s (%s)", person.name, person.address));
+        if (shown_ && *shown_ == person.picture)
+            return;
+        shown_ = person.picture;
         const picture_t picture = decode_picture({person.picture.data(), person.picture.size()});
         if (picture.is_set())
             picture_.set(picture.fitted(picture_size));
@@ -96,6 +99,7 @@ private:
     folder_memory_t& memory_;
     file_panel_t panel_;
     image_t picture_;
+    std::optional<blob_t> shown_; // there
     label_t name_;
     button_t transfer_;
 };
