@@ -13,22 +13,40 @@ namespace {
 
 using recording = machines_test_t;
 
+using color_t = std::array<int, 3>;
+
 struct moment_t {
     uint64_t time_us;
-    std::string pixels;
+    color_t color;
 };
 
-// Whenever the picture has rested for a while. That is what the film shows in the middle of that time.
+// Of the host's desktop, in a corner where no window lies: the one about his viewer has a clock.
+color_t color_of(test_view_t& view) {
+    color_t color = {};
+    if (const auto picture = view.picture()) {
+        picture->read_anew();
+        picture->read([&](const surface_t& shown, const block_map_t&) {
+            std::copy_n(shown.pixel(5, shown.height() - 5), color.size(), color.begin());
+        });
+    }
+    return color;
+}
+bool are_alike(const color_t& a, const color_t& b) { // the picture needn't be exact
+    return std::ranges::equal(a, b, [](int one, int other) { return std::abs(one - other) < 12; });
+}
+
+// Each color that has stayed for a while. That is what the film shows in the middle of that time.
 std::vector<moment_t> watch(test_view_t& view) {
-    constexpr uint32_t rest_ms = 800;
+    constexpr uint64_t while_us = 1'500'000; // much more than a busy computer needs to show a picture
     std::vector<moment_t> moments;
-    for (uint64_t shown = 0; !pair_t::is_done();) {
-        const uint64_t now = view.wait_for_picture(shown, rest_ms);
-        moment_t moment{wall_clock_us() - rest_ms * 500, pixels_of(view.picture())};
-        const bool has_rested = now == shown && view.shown() == shown;
-        if (has_rested && (moments.empty() || moments.back().pixels != moment.pixels))
-            moments.push_back(std::move(moment));
-        shown = now;
+    uint64_t since_us = wall_clock_us();
+    for (color_t last = color_of(view); !pair_t::is_done(); sleep_ms(50)) {
+        const color_t now = color_of(view);
+        if (!are_alike(std::exchange(last, now), now))
+            since_us = wall_clock_us();
+        const bool is_known = !moments.empty() && are_alike(moments.back().color, now);
+        if (!is_known && wall_clock_us() - since_us > while_us)
+            moments.push_back({wall_clock_us() - while_us / 2, now});
     }
     return moments;
 }
@@ -66,7 +84,7 @@ void expect_film(test_frontend_t& frontend, const string_t& film, std::vector<mo
         }
         player.seek(time_ms);
         EXPECT_TRUE(eventually([&] {
-            return !player.status().aim_ms && pixels_of(view.picture()) == moment.pixels;
+            return !player.status().aim_ms && are_alike(color_of(view), moment.color);
         })) << time_ms;
     }
     frontend.end(session);
@@ -88,7 +106,7 @@ void show_colors(const pair_t& pair) {
         eventually([&] { return std::filesystem::exists(pair.viewer.machine.file("/tmp/records")); }));
     for (const char* color : {"red", "white", "#123456", "black", "green", "blue"}) {
         pair.host.machine.output(std::string("DISPLAY=:5 xsetroot -solid '") + color + "'", anna);
-        sleep_ms(4000); // the picture gets sharp, and rests
+        sleep_ms(3000);
     }
 }
 
@@ -103,7 +121,7 @@ TEST_F(recording, shows_again_what_both_have_seen) {
         EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
         recording_control_t& control = begin(frontend, *session);
         const std::vector<moment_t> moments = watch(view);
-        EXPECT_GE(moments.size(), 4u);
+        EXPECT_GE(moments.size(), 5u);
         frontend.on_ui([&] { control.set_on(false); });
         EXPECT_TRUE(eventually([&] { return control.state() == local::recording_state_t::off; }));
         frontend.end(session);
