@@ -20,14 +20,14 @@ TEST_F(viewer_windows, recording) {
 }
 
 TEST_F(viewer_windows, player) {
-    const scratch_dir_t folder;
+    const scratch_dir_t films;
     {
-        film_writer_t film(folder.path());
+        film_writer_t film(films.path());
         film.add_picture(0, {800, 500});
         film.add(600'000, peer::pointer_place_t());
     }
     use_windows([&](test_desktop_t& desktop) {
-        play(folder / "film 0.kelvane");
+        play(films / "film 0.kelvane");
         desktop.wait_for("00:00:02 / 00:10:00");
         take_picture("player");
         for (const char* menu : {"Actions", "Display settings", "Permissions"}) {

@@ -81,11 +81,10 @@ void message_tile_t::show(const msg_channel_t& message) {
 extent_t message_tile_t::size_of(const msg_channel_t& message, const picture_t& picture) const {
     const bool is_wide = channel_ == 1 || (channel_ >= 20 && channel_ <= 23);
     extent_t size = {is_wide ? wide : usual_size.width, usual_size.height};
-    constexpr uint32_t widest = 1000, highest = 600; // whatever the relay says
+    constexpr uint16_t widest = 1000, highest = 600; // whatever the relay says
     const bool has_size = message.width != 0 && message.height != 0;
     if (has_size)
-        size = {static_cast<int32_t>(std::min(message.width, widest)),
-                static_cast<int32_t>(std::min(message.height, highest))};
+        size = {std::min(message.width, widest), std::min(message.height, highest)};
     const extent_t own = picture.is_set() ? picture.size() : extent_t{};
     if (picture.is_set() && channel_ == msg_channel_t::session_end) {
         if (own.width != width_at_end || !has_size)
