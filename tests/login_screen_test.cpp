@@ -47,6 +47,7 @@ TEST_F(login_screen, tells_who_is_connected) {
 
     // It moves by its title.
     log_in();
+    EXPECT_FALSE(host.has("--tray"));
     const point_t before = host.desktop.wait_for_window("Kelvane").top_left();
     host.desktop.move(before + point_t{100, 15});
     host.desktop.hold();

@@ -23,7 +23,8 @@ TEST_F(sharing, lets_two_people_write_one_text) {
     // The host sees who calls, and only lets him look.
     const std::string address = host.own_address();
     viewer.own_address(); // both services are there
-    std::string before;   // once nothing is just starting or being saved
+    EXPECT_TRUE(eventually([&] { return host.has("--tray") && viewer.has("--tray"); }));
+    std::string before; // once nothing is just starting or being saved
     EXPECT_TRUE(eventually([&] {
         const std::string last = std::exchange(before, host.traces() + viewer.traces());
         return before == last;

@@ -91,9 +91,15 @@ void app_controller_t::run() {
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, idle_)) {
             if (!is_used())
                 return log_write_l6(log_, "nobody uses this service any more");
-        } else if (msg_cast<ipc_service_t::process_start_msg_t>(*message, processes_) ||
-                   msg_cast<ipc_service_t::process_stop_msg_t>(*message, processes_) ||
-                   backends_.handle(*message)) {
+        } else if (const auto* const start =
+                       msg_cast<ipc_service_t::process_start_msg_t>(*message, processes_)) {
+            trays_.on_start(start->process);
+            on_processes_changed();
+        } else if (const auto* const stop =
+                       msg_cast<ipc_service_t::process_stop_msg_t>(*message, processes_)) {
+            trays_.on_stop(stop->process);
+            on_processes_changed();
+        } else if (backends_.handle(*message)) {
             on_processes_changed();
         }
     }
@@ -106,10 +112,12 @@ void app_controller_t::on_processes_changed() {
         idle_.start(unused_ms);
 }
 
+// A tray that its user has started himself is there for the service, the others for his windows.
 bool app_controller_t::is_used() const {
-    return newcomers_ > 0 || std::ranges::any_of(processes_.processes(), [](const ipc_port_t* link) {
-               const role_t role = link->process().role;
-               return role != role_t::control && role != role_t::global_settings;
+    return newcomers_ > 0 || std::ranges::any_of(processes_.processes(), [this](const ipc_port_t* link) {
+               const ipc_process_t& process = link->process();
+               return process.role != role_t::global_settings &&
+                      !(process.role == role_t::control && backends_.launcher().has(process.handle));
            });
 }
 

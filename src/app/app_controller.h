@@ -10,6 +10,7 @@
 #include "app/features.h"
 #include "app/relay_settings.h"
 #include "app/subjects.h"
+#include "app/trays.h"
 #include "desktop/bus_thread.h"
 #include "feature/service_process.h"
 #include "session/sessions.h"
@@ -85,6 +86,7 @@ private:
     backends_t backends_;
     relay_settings_t relay_settings_;
     ipc_record_table_t table_;
+    trays_t trays_{is_system_wide(), processes_, backends_, table_};
     fiber::timer_t idle_;
     std::optional<program_update_t> next_program_;
     uint32_t newcomers_ = 0; // links that haven't said hello yet

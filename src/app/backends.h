@@ -24,8 +24,8 @@ public:
                                     fiber::deadline_t deadline);
 
     // Any other role of this program.
-    void start(const login_session_t& screen, const string_array_t& arguments) {
-        launcher_.start(screen, arguments);
+    process_handle_t start(const login_session_t& screen, const string_array_t& arguments) {
+        return launcher_.start(screen, arguments);
     }
 
     // What one has taken from the local user, and its sign of life.

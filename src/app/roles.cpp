@@ -14,6 +14,7 @@ const role_t roles[] = {
     {mode::settings, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::admin_settings, "admin", {.written = {system, service}}, true, run_admin_settings},
     {mode::message_window, "messages", {.written = {user}, .only_read = {system}}, true, run_message_window},
+    {mode::tray, "tray", {.written = {user}, .only_read = {system}}, true, run_tray},
     {mode::backend, "backend", {.written = {user}, .only_read = {system}}, true, run_backend},
     {mode::unblock_input, "unblock", {}, true, unblock_input},
     {mode::local_service, "local_svc", {.written = {system, service}}, false, run_service},

@@ -30,6 +30,7 @@ const role_t* find_role(process_mode_t mode, std::span<const role_t> more = {});
 int run_frontend(const process_start_t& start, const role_t& role);
 int run_admin_settings(const process_start_t& start, const role_t& role);
 int run_message_window(const process_start_t& start, const role_t& role);
+int run_tray(const process_start_t& start, const role_t& role);
 int run_backend(const process_start_t& start, const role_t& role);
 int run_service(const process_start_t& start, const role_t& role);
 int print_alias(const process_start_t& start, const role_t& role);

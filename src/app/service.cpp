@@ -12,6 +12,7 @@
 #include "base/threads/worker_pool.h"
 #include "desktop/bus_thread.h"
 #include "desktop/login_manager.h"
+#include "desktop/tray_autostart.h"
 #include "security/two_factor.h"
 
 namespace app {
@@ -90,7 +91,12 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
         controller.run();
         update = controller.next_program();
     });
+    const bool is_usual = installation.is_system_wide && installation.given_folders().system.is_empty();
+    if (is_usual)
+        tray_autostart_update(true);
     scheduler.run();
+    if (is_usual)
+        tray_autostart_update(false);
     return 0;
 }
 

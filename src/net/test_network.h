@@ -158,7 +158,8 @@ inline int test_machine_t::lay_out(int ready) const {
         mount --make-rprivate / && mount -t proc proc /proc && ip link set lo up && hostname machine || exit 1
         mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log
         mount --bind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
-        rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane
+        rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane etc/xdg
+        mkdir -p etc/xdg/autostart || exit 1
         (echo "anna:x:1001:1001::/home/anna:/bin/sh"; echo "ben:x:1002:1002::/home/ben:/bin/sh"; cat /etc/passwd) >etc/passwd
         (echo "anna:x:1001:"; echo "ben:x:1002:"; cat /etc/group) >etc/group
         touch etc/resolv.conf

@@ -26,7 +26,8 @@ std::vector<menu_item_t> general_items(page_frame_t& window) {
                 }};
     };
     using enum main_page_kind_t;
-    return {page("kl.menu.settings", "gear", settings, {"kl.ui.cfg_enabled"}, settings_number::interface),
+    return {{},
+            page("kl.menu.settings", "gear", settings, {"kl.ui.cfg_enabled"}, settings_number::interface),
             page("kl.menu.address_book",
                  "book",
                  address_book,

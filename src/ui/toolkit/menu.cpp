@@ -163,6 +163,10 @@ void menu_t::show_under(const widget_t& anchor) {
     open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
 }
 
+void menu_t::show() {
+    open_ = std::make_unique<open_t>(*this, std::nullopt);
+}
+
 void menu_t::show_for(const widget_t& owner) {
     GdkEvent* const event = gtk_get_current_event();
     const bool is_key = event && event->type == GDK_KEY_PRESS;
@@ -174,7 +178,7 @@ void menu_t::show_for(const widget_t& owner) {
         open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
         return;
     }
-    open_ = std::make_unique<open_t>(*this, std::nullopt);
+    show();
 }
 
 } // namespace app

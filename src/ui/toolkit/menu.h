@@ -39,6 +39,7 @@ public:
     explicit menu_t(std::vector<menu_item_t> items);
     ~menu_t();
     void show_under(const widget_t& anchor);
+    void show();                          // at the pointer
     void show_for(const widget_t& owner); // at the pointer, or under the owner if a key has asked for it
     void on_close(callable_t<void()> closed) { closed_ = std::move(closed); }
 

@@ -2,23 +2,11 @@
 
 #include <algorithm>
 
-#include "config/custom_build.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/program_icon.h"
 #include "ui/toolkit/scale.h"
 
 namespace app {
-
-namespace {
-
-picture_t window_icon(const drawing_t& usual) {
-    const auto custom = find_builtin_blob("custom_icon");
-    const picture_t picture =
-        custom ? decode_picture({reinterpret_cast<const uint8_t*>(custom->data()), custom->size()})
-               : picture_t();
-    return picture.is_set() ? picture : to_picture(usual);
-}
-
-} // namespace
 
 window_t::window_t(const window_style_t& style) : window_t(gtk_window_new(GTK_WINDOW_TOPLEVEL), style) {}
 
@@ -31,7 +19,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
     gtk_window_set_default_size(window, size.width, size.height);
     set_title(style.title);
     if (style.icon)
-        gtk_window_set_icon(window, window_icon(style.icon).pixbuf());
+        gtk_window_set_icon(window, program_icon(style.icon).pixbuf());
     signals_t(this, window)
         .connect<&window_t::on_delete>("delete-event")
         .connect<&window_t::on_focus_event>("focus-in-event")

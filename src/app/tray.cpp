@@ -1,0 +1,103 @@
+// The program's icon beside the clock, for as long as there is a service. It also tells that who sits there.
+
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "app/process_launcher.h"
+#include "app/roles.h"
+#include "app/service_client.h"
+#include "app/tray_records.h"
+#include "config/program_texts.h"
+#include "desktop/bus_thread.h"
+#include "desktop/login_manager.h"
+#include "desktop/privacy_wallpaper.h"
+#include "roster/identity_reporter.h"
+#include "ui/toolkit/gtk_thread.h"
+#include "ui/toolkit/status_icon.h"
+#include "ui/toolkit/texts.h"
+
+namespace app {
+
+namespace {
+
+bool is_at_screen() {
+    const auto screen = active_login_session();
+    return screen && screen->user_id == getuid();
+}
+
+class tray_t {
+public:
+    tray_t(const installation_t& installation, const config_store_t& settings, lasting_sender_t& service,
+           gtk_thread_t& ui)
+        : installation_(installation), service_(service), ui_(ui),
+          icon_(settings.read("kl.ui.window_title").value_or(config_value_t()).text,
+                {this, &tray_t::open_window},
+                {{.text = tr("kl.ctrl.new_connection"),
+                  .drawing = {"monitor_plus"},
+                  .chosen = {this, &tray_t::open_window}},
+                 {.text = tr("kl.ctrl.quit_menu"), .drawing = {"cross"}, .chosen = {this, &tray_t::quit}}}),
+          port_(ui) {
+        port_.open();
+    }
+    ~tray_t() { port_.close(); }
+    tray_t(const tray_t&) = delete;
+    tray_t& operator=(const tray_t&) = delete;
+
+private:
+    // With this process's environment: on a remote desktop, another user may be at the screen.
+    void open_window() { start_again(installation_, {option_of(mode::frontend)}); }
+    void quit() {
+        icon_.set_visible(false);
+        service_.send(ipc::tray_quit_t());
+        ui_.quit();
+    }
+
+    const installation_t& installation_;
+    lasting_sender_t& service_;
+    gtk_thread_t& ui_;
+    status_icon_t icon_;
+    msg_port_t port_;
+    const login_session_observer_t screen_{
+        [this] { port_.post([this] { icon_.set_visible(is_at_screen()); }); }};
+};
+
+} // namespace
+
+int run_tray(const process_start_t& start, const role_t& role) {
+    bus_thread_t bus;
+    follow_login_sessions(bus);
+    const auto screen = active_login_session();
+    const bool is_login_screen = screen && screen->is_login_screen && is_at_screen();
+    if (getuid() == 0 || is_login_screen) // nobody there may open a window
+        return 0;
+    link_end_t link = start.arguments.silent // a service has started it, for itself
+                          ? find_running_service(start.installation)
+                          : find_service(start.installation);
+    config_store_t settings;
+    if (!link.is_valid() || !start.installation.load_settings(role.mode, role.settings, settings))
+        return 1;
+    try {
+        gtk_thread_t ui;
+        set_translations(load_translations(settings));
+        worker_pool_t pool(1);
+        pool.start();
+        lasting_sender_t lasting;
+        service_client_t service(start.installation, pool, std::move(link), settings, ipc::role_t::control);
+        service.set_end_handler([&ui] { ui.quit(); });
+        if (!service.start())
+            return 0; // this desktop has an icon
+        rescue_wallpaper();
+        const identity_reporter_t identity(lasting, settings, pool.workers());
+        lasting.set_service(&service.channel());
+        const tray_t tray(start.installation, settings, lasting, ui);
+        ui.run();
+        lasting.set_service(nullptr);
+        return 0;
+    } catch (const exception_t& exception) {
+        std::fprintf(stderr, "%s\n", exception.what());
+        return 1;
+    }
+}
+
+} // namespace app

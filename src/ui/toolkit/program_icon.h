@@ -1,0 +1,10 @@
+#pragma once
+
+#include "ui/toolkit/drawing.h"
+
+namespace app {
+
+// By which people find this program on their desktop: the logo, unless a customised build brings its own.
+picture_t program_icon(const drawing_t& usual = {"logo", 48});
+
+} // namespace app
