@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "base/system/clocks.h"
+#include "base/text/caseless.h"
 #include "base/text/display_text.h"
 #include "base/text/utf8.h"
 
@@ -43,10 +44,8 @@ string_t one_line(char_view_t text) {
 
 // Whoever calls himself so would put words into the user's mouth.
 bool poses_as(const string_t& name, const string_t& user) {
-    string_t given = view_trim(name);
-    string_t own = user;
-    given.to_lower();
-    own.to_lower();
+    const string_t given = caseless(view_trim(name));
+    const string_t own = caseless(user);
     const auto next = static_cast<unsigned char>(given.starts_with(own) ? given.c_str()[own.length()] : 'x');
     return next < 0x80 && !std::isalnum(next);
 }

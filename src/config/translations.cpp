@@ -93,8 +93,10 @@ string_t ui_language_from_env() {
     const char_view_t locale(variable);
     const char_view_t language = locale.substr(0, locale.rfind('_'));
     const char_view_t region = locale.substr(0, locale.rfind('.'));
-    if (language == "zh" && region != "zh_CN")
+    if (language == "zh" && region != "zh_CN" && region != "zh_SG")
         return "zh-cl";
+    if (language == "nb" || language == "nn") // Norwegian is written in two ways
+        return "no";
     if (language == "pt" && region == "pt_BR")
         return "pt-br";
     return language;

@@ -34,8 +34,8 @@ private:
     web_link_table_t links_;
 };
 
-// The language that LANG asks for: "en" without one, "zh" or "zh-cl", "pt" or "pt-br", else what stands in
-// front of the last "_". Whether it has a translation is another question.
+// The language that LANG asks for: "en" without one, "zh" or "zh-cl", "pt" or "pt-br", "no" for both kinds of
+// Norwegian, else what stands in front of the last "_". Whether it has a translation is another question.
 string_t ui_language_from_env();
 
 // In the language that the settings ask for. Unless the user chose one there, it is that of the environment,

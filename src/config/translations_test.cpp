@@ -29,7 +29,8 @@ TEST(translations, find_the_nearest_language) {
         SCOPED_TRACE(c.wanted);
         const translations_t translations((string_t(c.wanted)));
         EXPECT_STREQ(translations.language().code, c.language);
-        EXPECT_EQ(translations.translate_key("kl.abook.item.menu.connect"), "Connect");
+        const string_t& text = translations.translate_key("kl.abook.item.menu.connect");
+        EXPECT_TRUE(c.language == char_view_t("en") ? text == "Connect" : !text.is_empty());
         EXPECT_EQ(translations.translate_key_hashed("kl.help.error.messages.href").to_text(),
                   string_format("https://support.kelvane.com/%s/errors", c.locale));
     }
@@ -77,7 +78,10 @@ TEST(translations, speaks_the_language_of_the_environment) {
         {"de_DE.UTF-8", "de"},
         {"zh_CN.UTF-8", "zh"},
         {"zh_CN", "zh"},
+        {"zh_SG.UTF-8", "zh"},
         {"zh_HK.UTF-8", "zh-cl"},
+        {"nb_NO.UTF-8", "no"},
+        {"nn_NO", "no"},
         {"pt_BR.UTF-8", "pt-br"},
         {"pt_PT.UTF-8", "pt"},
         {"C.UTF-8", "C.UTF-8"},

@@ -4,13 +4,12 @@
 #include <utility>
 
 #include "base/names.h"
-#include "base/text/string.h"
+#include "base/text/ascii.h"
 
 namespace app {
 
 desktop_kind_t detect_desktop_environment() {
-    string_t name(std::getenv("XDG_CURRENT_DESKTOP"));
-    name.to_lower();
+    const string_t name = ascii_to_lower(string_t(std::getenv("XDG_CURRENT_DESKTOP")));
     // In this order: "ubuntu:GNOME" and "X-Cinnamon" are names, too.
     constexpr std::pair<const char*, desktop_kind_t> kinds[] = {
         {"mate", desktop_kind_t::mate},

@@ -10,6 +10,7 @@
 #include "base/files/dir_watch.h"
 #include "base/processes/login_session.h"
 #include "base/system/clocks.h"
+#include "base/text/ascii.h"
 #include "desktop/bus_call.h"
 #include "desktop/login_list.h"
 
@@ -132,8 +133,7 @@ bus_task_t<const bus_object_t*> find_restarter(bus_thread_t& bus, GDBusConnectio
             continue;
         const char* text = nullptr;
         g_variant_get(allowed.value.get(), "(&s)", &text);
-        string_t answer(text);
-        answer.to_lower();
+        const string_t answer = ascii_to_lower(text);
         // "challenge": the user will be asked for a password, for as long as that takes.
         if (answer == "yes" || answer == "true" || (answer == "challenge" && manager == &logind))
             co_return manager;

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include "base/errors/log.h"
+#include "base/text/ascii.h"
 #include "config/program_texts.h"
 
 namespace app {
@@ -25,8 +26,7 @@ bool open_link(const url_t& link) {
 }
 
 bool open_link_of_others(const string_t& link) {
-    string_t lower = link;
-    lower.to_lower();
+    const string_t lower = ascii_to_lower(link);
     const bool is_harmless =
         lower.starts_with("https://") || lower.starts_with("http://") || lower.starts_with("mailto:");
     return is_harmless && open_uri(link.c_str());

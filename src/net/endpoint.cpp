@@ -130,9 +130,7 @@ bool endpoint_parse(char_view_t text, endpoint_t& out) {
         return true;
     }
     if (plain.find('@') != plain.npos) {
-        string_t alias(plain);
-        alias.to_lower();
-        out = endpoint_t(endpoint_kind_t::alias, alias);
+        out = endpoint_t(endpoint_kind_t::alias, ascii_to_lower(plain));
         return true;
     }
     endpoint_t found;

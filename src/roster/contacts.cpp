@@ -4,6 +4,7 @@
 #include <iterator>
 #include <memory>
 
+#include "base/text/caseless.h"
 #include "base/text/format.h"
 
 namespace app {
@@ -119,17 +120,13 @@ void contacts_t::change(const change_t& change) {
 }
 
 roster_items_t contacts_t::search(char_view_t text, size_t most) const {
-    const auto lower = [](string_t mixed) {
-        mixed.to_lower();
-        return mixed;
-    };
     if (searched_.size() != all_.size()) {
         searched_.clear();
         for (const roster_item_t& item : all_)
             searched_.push_back(
-                lower(string_format("%u\n%S\n%S\n%S", item.cid, item.alias, item.address, item.name)));
+                caseless(string_format("%u\n%S\n%S\n%S", item.cid, item.alias, item.address, item.name)));
     }
-    const string_t wanted = lower(text);
+    const string_t wanted = caseless(text);
     roster_items_t found;
     for (size_t i = 0; i < all_.size() && found.size() < most; ++i) {
         if (searched_[i].find(wanted) != string_t::not_found)

@@ -1,7 +1,5 @@
 #include "base/text/string.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstring>
 #include <cwctype>
@@ -157,7 +155,7 @@ int string_t::compare_mode(const string_t& other, uint32_t mode) const {
     case 3:
         return std::strcoll(c_str(), other.c_str());
     case 2:
-        return strcasecmp(c_str(), other.c_str());
+        return std::strcmp(ascii_to_lower(text_).c_str(), ascii_to_lower(other.text_).c_str());
     default:
         return text_.compare(other.text_);
     }

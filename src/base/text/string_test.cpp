@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/errors/exception.h"
+#include "base/text/caseless.h"
 #include "base/text/utf8.h"
 
 namespace base {
@@ -134,6 +135,17 @@ TEST(string, replaces_characters_and_changes_case) {
     EXPECT_EQ(city, "ZÜRICH");
     city.to_lower();
     EXPECT_EQ(city, "zürich");
+}
+
+TEST(string, finds_whatever_the_case_on_a_turkish_system) {
+    for (const char* const locale : {"C.UTF-8", "tr_TR.UTF-8"}) {
+        if (!std::setlocale(LC_ALL, locale))
+            GTEST_SKIP() << "no " << locale << " here";
+        EXPECT_EQ(caseless("OFFICE@KL"), "office@kl");
+        EXPECT_EQ(caseless("IŞIK"), caseless("ışık"));
+        EXPECT_EQ(string_t("OFFICE").compare_mode("office", 2), 0);
+        std::setlocale(LC_ALL, "C.UTF-8");
+    }
 }
 
 TEST(string, joins_with_a_separator_only_behind_something) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/caseless.h"
 #include "base/text/format.h"
 #include "base/text/views.h"
 #include "ui/main/contact_section.h"
@@ -125,18 +126,16 @@ void address_fields_t::find() {
 }
 
 void address_fields_t::add_neighbours() {
-    string_t wanted = wanted_;
-    wanted.to_lower();
+    const string_t wanted = caseless(wanted_);
     roster_index_t known;
     for (const shown_entry_t& entry : found_)
         known.add(entry.item);
     for (const neighbour_t& neighbour : actions_.frame.computers().neighbours.list()) {
-        string_t about = string_format("%u\n%S\n%S\n%S",
-                                       neighbour.item.cid,
-                                       neighbour.item.alias,
-                                       neighbour.item.name,
-                                       neighbour.computer);
-        about.to_lower();
+        const string_t about = caseless(string_format("%u\n%S\n%S\n%S",
+                                                      neighbour.item.cid,
+                                                      neighbour.item.alias,
+                                                      neighbour.item.name,
+                                                      neighbour.computer));
         if (found_.size() < std::min(most_found, room_) && about.find(wanted) != string_t::not_found &&
             known.add(neighbour.item))
             found_.push_back(entry_of(neighbour));

@@ -67,8 +67,10 @@ alias_page_t::alias_page_t(page_frame_t& frame)
           port_.post({this, &alias_page_t::show});
       }) {
     string_t menu = tr("kl.connect.share.myid");
-    while (menu.ends_with(":"))
-        menu = menu.view().substr(0, menu.length() - 1);
+    for (const char_view_t end : {":", "：", " ", "\u00a0", "\u202f"}) { // French has a blank before it
+        if (menu.ends_with(end))
+            menu = menu.view().substr(0, menu.length() - end.size());
+    }
     const string_t first = tr("kl.inst.alias.description2");
     add(grow(centered(column(
         {.spacing = 5, .border = 20, .size = {600, -1}},

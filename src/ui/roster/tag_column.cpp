@@ -2,19 +2,11 @@
 
 #include <algorithm>
 
+#include "base/text/caseless.h"
 #include "base/text/format.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
-
-namespace {
-
-string_t lower(string_t text) {
-    text.to_lower();
-    return text;
-}
-
-} // namespace
 
 tag_column_t::tag_column_t(calls_t calls)
     : column_t({.size = {260, -1}, .panel = {.background = white}}), calls_(std::move(calls)),
@@ -81,7 +73,7 @@ string_t tag_column_t::clicked() const {
 }
 
 bool tag_column_t::fits(const string_t& name) const {
-    return lower(name).find(found_) != string_t::not_found;
+    return caseless(name).find(found_) != string_t::not_found;
 }
 
 void tag_column_t::show_count() {
@@ -91,7 +83,7 @@ void tag_column_t::show_count() {
 }
 
 void tag_column_t::on_find() {
-    found_ = lower(find_.text());
+    found_ = caseless(find_.text());
     if (found_.is_empty())
         tree_.narrow({});
     else
