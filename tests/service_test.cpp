@@ -127,7 +127,7 @@ TEST_F(service, answers_to_scripts) {
         {
             {program + "--get-id", "SERVICE_NOT_RUNNING 50"},
             {program + "--get-status", "SERVICE_NOT_RUNNING 50"},
-            {program + "--finish-update", " 0"},
+            {program + "--finish-update", " 1Updating requires administrato"},
             {program + "--remove-password", " 1--remove-password did nothing:"},
             {program + "--tray --settings", " 1Conflicting program modes spec"},
             {"echo secret | " + program + "--set-password",

@@ -12,6 +12,7 @@
 #include "base/threads/msg_loop.h"
 #include "base/threads/test_support.h"
 #include "channels/files/files.h"
+#include "config/resources.h"
 #include "feature/quiet_session.h"
 #include "ipc/packet_sender.h"
 #include "protocol/registry.h"
@@ -125,6 +126,7 @@ protected:
 
     static void SetUpTestSuite() { log_set_file_path("/dev/null"); }
     files_test_t() {
+        settings_.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         std::filesystem::create_directories(here());
         std::filesystem::create_directories(there());
         pool_.start();
