@@ -109,9 +109,11 @@ TEST(recorder, keeps_screen_sound_and_pointer_and_no_secret) {
             const std::string name = entry.path().filename();
             EXPECT_TRUE(name.starts_with("outgoing 127.0.0.1-") && name.ends_with(" 0.kelvane")) << name;
             EXPECT_EQ(read_file(entry.path().string()).find(secret.c_str()), std::string::npos);
-            recording_reader_t reader;
-            EXPECT_TRUE(reader.open(entry.path().string()).is_success());
-            EXPECT_EQ(reader.header().flags, recording_header_t::full_chroma);
+            EXPECT_TRUE(eventually([&] { // the header is completed last
+                recording_reader_t reader;
+                return reader.open(entry.path().c_str()).is_success() &&
+                       reader.header().flags == recording_header_t::full_chroma;
+            }));
         }
     });
 }
