@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "actor/run_on.h"
-#include "base/bytes/fifo.h"
 #include "base/system/clocks.h"
 #include "base/text/utf8.h"
+#include "protocol/record_bytes.h"
 
 namespace app {
 
@@ -196,12 +196,9 @@ bool invitation_service_t::deliver(kept_invitations_t::unsent_t& news) {
     packet.event = news.event;
     packet.number = invitation.expiry;
     packet.text = news.event == event_t::send ? invitation.name : string_t();
-    byte_fifo_t bytes;
-    byte_writer_be_t writer(bytes);
-    prot_write_typed(packet, writer);
     const auto request = make_ref<client_notification_packet_t>();
     request->receiver = invitation.client_id;
-    request->data = blob_t(bytes.unread());
+    request->data = record_bytes(packet);
     ref_ptr<vorlix::client_notification_response_t> response;
     const result_t result = relay_->request_wait(request, response, answer_ms);
     log_write_l6(

@@ -12,6 +12,7 @@
 #include "display/tile_coding.h"
 #include "ipc/records.h"
 #include "protocol/peer/session_command.h"
+#include "protocol/record_bytes.h"
 #include "tunnels/recording_queue.h"
 #include "tunnels/recording_records.h"
 
@@ -195,11 +196,8 @@ void recorder_t::request_reset() {
     reset.command = static_cast<uint8_t>(peer::session_command_t::reset);
     if (line_.side() == session_side_t::viewer)
         return line_.tell_peer(reset);
-    byte_fifo_t bytes;
-    byte_writer_be_t writer(bytes);
-    prot_write_typed(reset, writer);
     local::session_forward_t forward;
-    forward.record = blob_t(bytes.unread());
+    forward.record = record_bytes(reset);
     forward.channel = reset.channel();
     line_.tell_local(forward);
 }
@@ -310,12 +308,9 @@ void recorder_t::keep_resets() {
         stream_control_t reset;
         reset.stream = stream;
         reset.flags = stream_control_t::reset;
-        byte_fifo_t bytes;
-        byte_writer_be_t writer(bytes);
-        prot_write_typed(reset, writer);
         numbering_t& numbers = film_->numbers[stream == stream_control_t::sound];
         numbers.go_on();
-        keep(bytes.unread(),
+        keep(record_bytes(reset).bytes(),
              {.type = reset.type(), .stream = stream ? kept_t::sound : kept_t::screen, .number_at = 2});
         numbers.go_on();
     }

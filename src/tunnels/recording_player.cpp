@@ -10,6 +10,7 @@
 #include "channels/files/disk_thread.h"
 #include "channels/sound_record.h"
 #include "ipc/records.h"
+#include "protocol/record_bytes.h"
 #include "tunnels/recording_reader.h"
 
 namespace app {
@@ -33,10 +34,7 @@ blob_t place_of(const blob_t& moved) {
     peer::pointer_place_t place;
     place.x = pointer.x;
     place.y = pointer.y;
-    byte_fifo_t bytes;
-    byte_writer_be_t writer(bytes);
-    prot_write_typed(place, writer);
-    return blob_t(bytes.unread());
+    return record_bytes(place);
 }
 
 } // namespace
