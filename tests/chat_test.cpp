@@ -50,6 +50,8 @@ void write_to_each_other(person_t& viewer, person_t& host) {
     host.turn_to_callers();
     EXPECT_TRUE(sees(host, "Which of the two windows do you mean?\n"));
     host.desktop.click("Chat");
+    // Else the key has this meaning for a moment only, which a busy program misses.
+    host.desktop.run({"xmodmap", "-e", "keycode 254 = U1F600"});
     host.write("The left one. \U0001f600\n");
     EXPECT_TRUE(sees(host, "Me\nThe left one. \U0001f600\n"));
     EXPECT_TRUE(sees(viewer, "The left one. \U0001f600\n")) << said(viewer);

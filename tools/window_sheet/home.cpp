@@ -25,16 +25,17 @@ protected:
         }
     }
     void know(uint32_t count) {
-        string_t calls;
-        for (uint32_t i = 0; i < count; ++i)
-            calls.append_separated(string_format("%u,%u,%s %u,%s",
-                                                 200000000 + i * 7,
-                                                 200000000 + i * 7,
-                                                 i % 3 ? "Workshop" : "A computer with quite a long name",
-                                                 i,
-                                                 i % 4 ? "" : "fav"),
-                                   ";");
+        string_t calls, favorites;
+        for (uint32_t i = 0; i < count; ++i) {
+            const uint32_t id = 200000000 + i * 7;
+            const char* const name = i % 3 ? "Workshop" : "A computer with quite a long name";
+            const string_t item = string_format("%u,%u,%s %u,%s", id, id, name, i, i % 4 ? "" : "fav");
+            calls.append_separated(item, ";");
+            if (i % 4 == 0)
+                favorites.append_separated(item, ";");
+        }
         settings.write(layer_id_t::user, "kl.roster.items", calls);
+        settings.write(layer_id_t::user, "kl.roster.favorites", favorites);
     }
 
     nearby_service_t nearby;
@@ -48,7 +49,7 @@ TEST_F(home_windows, forms) {
         know(40);
         nearby.tell({300000001, 300000002, 300000003});
         settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384"); // 6.3.0
-        desktop.wait_for("Favorites");
+        desktop.wait_for("300000003, pc-300000003, Unknown, Unknown"); // the last of the news
         take_pictures("home, full");
         settings.write(layer_id_t::user, "kl.roster.adv_view", "false");
         take_pictures("home, with a column");

@@ -66,6 +66,9 @@ TEST_F(settings_in_the_main_window, tabs) {
         desktop.wait_for("About Kelvane");
         take_picture("general menu");
         desktop.click("About Kelvane");
+        desktop.wait_for("Version Information");
+        for (int i = 0; i < 20; ++i)
+            desktop.click(point_t{600, 400}, 5); // the wheel, down to the end
         desktop.click("Third party components and their licenses");
         desktop.wait_for("Third Party License Information");
         take_picture("licences");

@@ -101,8 +101,8 @@ TEST_F(callers_window, stays_for_who_still_waits) {
         EXPECT_TRUE(eventually([&] { return host.sessions() == 2; }));
         sleep(1);
         const point_t accept = desktop.wait_for("Accept").place.center();
-        for (int click = 0; click < 4; ++click)
-            desktop.click(accept);
+        desktop.move(accept);
+        desktop.run({"xdotool", "click", "--repeat", "4", "--delay", "20", "1"});
         EXPECT_TRUE(eventually([&] { return acceptance(*first) || acceptance(*next); }));
         sleep(1);
         EXPECT_NE(acceptance(*first) != nullptr, acceptance(*next) != nullptr);

@@ -11,12 +11,11 @@ TEST_F(audio_page, follows_the_devices_that_are_plugged_in) {
     server.start({"speaker", "headphones"});
     show(settings_number::audio);
     use_windows([&](test_desktop_t& desktop) {
-        const auto choose = [&](const char* from, const char* key) {
+        const auto choose = [&](const char* from, const char* to) {
             desktop.click(from);
-            desktop.press(key);
-            desktop.press("Return");
+            desktop.click(to);
         };
-        choose("speaker", "Down");
+        choose("speaker", "headphones");
         EXPECT_TRUE(becomes("user.conf", "kl.audio.playback_device=headphones"));
         desktop.wait_for("headphones");
 
@@ -26,7 +25,7 @@ TEST_F(audio_page, follows_the_devices_that_are_plugged_in) {
         desktop.wait_for("headphones");
         EXPECT_TRUE(becomes("user.conf", "kl.audio.playback_device=headphones"));
 
-        choose("headphones", "Up"); // whatever the server chooses
+        choose("headphones", "speaker"); // whatever the server chooses
         desktop.wait_for("speaker");
         EXPECT_TRUE(becomes("user.conf", "!kl.audio.playback_device=headphones"));
         EXPECT_TRUE(becomes("user.conf", "!kl.audio.playback_device=speaker"));
@@ -34,7 +33,7 @@ TEST_F(audio_page, follows_the_devices_that_are_plugged_in) {
         desktop.wait_for("headphones");
 
         desktop.click("Specify device");
-        choose("Monitor of headphones", "Up");
+        choose("Monitor of headphones", "Monitor of speaker");
         EXPECT_TRUE(becomes("user.conf", "kl.audio.transmit_source=speaker.monitor"));
     });
 }
