@@ -13,6 +13,10 @@ namespace {
 
 constexpr uint32_t relay_time = 15000; // ms, for this computer's own line
 
+bool is_broken_line(result_t result) { // during the question; the next one finds another line, or none
+    return result.category == result_category_t::posix;
+}
+
 void answer(ipc_port_t& window, uint32_t number, result_t result, const connect_target_t& who) {
     ipc::address_answer_t record;
     record.number = number;
@@ -57,9 +61,13 @@ void address_service_t::look_up(ipc_port_t& window, uint32_t number, const endpo
     connect_target_t who;
     const bool is_known_there =
         address.kind() == endpoint_kind_t::id || address.kind() == endpoint_kind_t::alias;
-    result_t result = is_known_there ? relay_->wait_for_line(relay_time) : result_t(result_invalid_address);
-    if (result.is_success())
-        result = relay_->resolve(address, who);
+    const fiber::deadline_t end = relay_time;
+    result_t result = result_invalid_address;
+    for (bool has_broken = is_known_there; has_broken; has_broken = is_broken_line(result)) {
+        result = relay_->wait_for_line(end);
+        if (result.is_success())
+            result = relay_->resolve(address, who);
+    }
     if (const auto its = looking_up_.find(&window); its != looking_up_.end()) {
         looking_up_.erase(its);
         answer(window, number, result, who);
@@ -125,7 +133,7 @@ std::optional<result_t> address_service_t::wake(const endpoint_t& address, conne
     const result_t result = relay_->resolve(address, who);
     if (result == result_timeout)
         return result_relay_offline;
-    if (result == result_quit ||
+    if (result == result_quit || is_broken_line(result) ||
         (!result.is_success() && relay_->state() == vorlix_client::state_t::disconnected))
         return {}; // there may soon be another line
     if (!result.is_success() || who.flags & connect_target_t::is_online)
