@@ -211,105 +211,146 @@ TEST_F(address_book, pages_through_ten_thousand) {
     EXPECT_EQ(books.entries().front().item.cid, 109999u);
 }
 
-// Two people change the books of their team, each some computers of their own, which they can judge.
+// Two people change the books of their team, each some computers of their own, which they can judge. ROUNDS
+// and SEED choose other lives.
 TEST_F(address_book, is_true_whoever_is_killed) {
-    struct entry_t {
-        string_t name; // as it must be; "" for one that isn't there
-        bool is_changing = false;
+    struct entry_t { // as it must be
+        uint64_t book = 0;
+        string_t name = {};
+        bool is_tagged = false;
+
+        bool operator==(const entry_t&) const = default;
     };
+    struct person_t {
+        computer_t computer;
+        std::map<uint32_t, entry_t> entries = {};
+        std::set<uint32_t> changing = {};
+    };
+    const auto number = [](const char* variable, uint32_t usual) {
+        const char* const text = std::getenv(variable);
+        return text ? static_cast<uint32_t>(std::stoul(text)) : usual;
+    };
+    std::mt19937 random(number("SEED", 7));
     std::optional<relay_process_t> server(std::in_place, folder / "team");
     const std::string address = server->address();
     const blob_t token(bytes_of("team"));
-    computer_t people[] = {computer_t(*server, token), computer_t(*server, token)};
-    for (computer_t& person : people)
-        ASSERT_TRUE(person.comes_online());
-    const uint64_t work = people[0].make_book("Work");
-    for (computer_t& person : people) {
-        EXPECT_TRUE(person.comes_true([&] { return person.books->current() == work; }));
-        person.books->show({.page_size = 1000});
+    person_t people[] = {{computer_t(*server, token)}, {computer_t(*server, token)}};
+    for (person_t& person : people)
+        ASSERT_TRUE(person.computer.comes_online());
+    const uint64_t ids[] = {people[0].computer.make_book("Home"), people[0].computer.make_book("Work")};
+    for (person_t& person : people) {
+        EXPECT_TRUE(person.computer.comes_true([&] { return person.computer.books->books().size() == 2; }));
+        person.computer.books->show({.page_size = 1000});
     }
-    std::map<uint32_t, entry_t> entries[2];
-    std::mt19937 random(7);
+    const auto entry_of = [](const address_books_t& books, const roster_item_t& item) {
+        return entry_t{books.current(), item.name, !item.tags.is_empty()};
+    };
     uint32_t failures = 0, changes = 0;
-    const auto change = [&](uint32_t who) {
-        address_books_t& books = *people[who].books;
-        const uint32_t id = 1000 * (who + 1) + random() % 40;
-        entry_t& entry = entries[who][id];
-        if (entry.is_changing)
-            return;
+    const auto change = [&](person_t& person) {
+        address_books_t& books = *person.computer.books;
+        const uint64_t here = books.current(), there = ids[here == ids[0]];
+        const uint32_t id = (&person == people ? 1000 : 2000) + random() % 40;
         const auto known =
             std::ranges::find(books.entries(), id, [](const auto& one) { return one.item.cid; });
         const bool is_shown = known != books.entries().end();
-        if (is_shown == entry.name.is_empty()) // the window doesn't show it yet
-            return;
-        roster_item_t wanted = is_shown ? known->item : item(id, "");
-        wanted.name = random() % 3 == 0 && is_shown ? string_t() : string_format("%u", ++changes);
-        entry.is_changing = true;
-        const auto done = [&, name = wanted.name](const string_t& trouble, const auto&... /*refused*/) {
-            entry.is_changing = false;
-            if (trouble.is_empty())
-                entry.name = name;
-            else
-                ++failures;
-        };
-        if (!is_shown)
-            books.add(work, {wanted}, done);
-        else if (wanted.name.is_empty())
-            books.remove({wanted}, done);
+        const entry_t old = person.entries[id];
+        if (person.changing.contains(id) || (is_shown ? entry_of(books, known->item) != old : old.book != 0))
+            return; // the window doesn't show it yet, or another book
+        const uint32_t kind = is_shown ? random() % 5 : 4;
+        entry_t wanted = old;
+        if (kind == 0)
+            wanted = {};
+        else if (kind == 1)
+            wanted.book = there;
+        else if (kind == 2)
+            wanted.is_tagged = !old.is_tagged;
         else
-            books.update(wanted, done);
+            wanted = {here, string_format("%u", random() % 1000), old.is_tagged};
+        const auto done = [&, id, wanted](const string_t& trouble, const auto&... /*refused*/) {
+            person.changing.erase(id);
+            if (trouble.is_empty())
+                person.entries[id] = wanted;
+            ++(trouble.is_empty() ? changes : failures);
+        };
+        person.changing.insert(id);
+        roster_item_t changed = is_shown ? known->item : item(id, {});
+        changed.name = wanted.name;
+        if (kind == 0)
+            books.remove({changed}, done);
+        else if (kind == 1)
+            books.move({changed}, there, done);
+        else if (kind == 2 && wanted.is_tagged)
+            books.tag({changed}, {"tag"}, done);
+        else if (kind == 2)
+            books.untag({changed}, {"tag"}, done);
+        else if (is_shown)
+            books.update(changed, done);
+        else
+            books.add(here, {changed}, done);
     };
-    bool is_mute = false;
-    for (uint32_t round = 0; round < 16; ++round) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(300 + random() % 700);
-        while (std::chrono::steady_clock::now() < end) {
-            for (uint32_t who : {0, 1}) {
-                people[who].look_after();
-                change(who);
+    const auto work_until = [&](auto&& is_enough) {
+        EXPECT_TRUE(eventually([&] {
+            for (person_t& person : people) {
+                person.computer.look_after();
+                if (person.computer.books->state() == address_books_t::state_t::there || random() % 50 == 0)
+                    change(person);
+                if (random() % 100 == 0)
+                    person.computer.books->select(ids[random() % 2]);
             }
-        }
+            return is_enough();
+        }));
+    };
+    const char* const faults[] = {"hangup", "late 300", "cut", "twice"}; // after it has made a change
+    for (uint32_t round = 0, rounds = number("ROUNDS", 4); round < rounds; ++round) {
+        work_until([&, wanted = changes + 5 + random() % 20] { return changes >= wanted; });
         if (round % 4 == 0) {
             server->kill();
             server.emplace(folder / "team", std::vector{address});
-        } else if (round % 4 == 3) { // it makes a change, and says nothing
-            server->command(is_mute ? "on 27 well" : "on 27 hangup");
-            is_mute = !is_mute;
+        } else if (round % 4 == 3) {
+            server->command(std::string("on 27 ") + faults[round / 4 % std::size(faults)]);
+            const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(random() % 500);
+            work_until([&] { return std::chrono::steady_clock::now() > end; });
+            server->command("on 27 well");
         } else {
-            people[round % 4 - 1].kill_service();
-            people[round % 4 - 1].start_service();
+            people[round % 4 - 1].computer.kill_service();
+            people[round % 4 - 1].computer.start_service();
         }
     }
-    const auto is_quiet = [&](uint32_t who) {
-        return std::ranges::none_of(entries[who], [](const auto& entry) { return entry.second.is_changing; });
-    };
-    for (uint32_t who : {0, 1})
-        EXPECT_TRUE(people[who].comes_true([&] { return is_quiet(who); }));
-    std::map<uint32_t, string_t> expected;
-    for (const auto& own : entries) {
-        for (const auto& [id, entry] : own) {
-            if (!entry.name.is_empty())
-                expected[id] = entry.name;
+    std::map<uint32_t, entry_t> expected;
+    for (person_t& person : people) {
+        EXPECT_TRUE(person.computer.comes_true([&] { return person.changing.empty(); }));
+        for (const auto& [id, entry] : person.entries) {
+            if (entry.book != 0)
+                expected[id] = entry;
         }
     }
-    for (computer_t& person : people) {
-        const auto shown = [&] {
-            std::map<uint32_t, string_t> found;
-            for (const book_entry_t& entry : person.books->entries())
-                found[entry.item.cid] = entry.item.name;
-            return found;
-        };
-        EXPECT_TRUE(person.comes_true([&] { return shown() == expected; }));
-        EXPECT_EQ(shown(), expected);
+    for (person_t& person : people) {
+        address_books_t& books = *person.computer.books;
+        for (const uint64_t id : ids) {
+            std::map<uint32_t, entry_t> right = expected, shown;
+            std::erase_if(right, [&](const auto& entry) { return entry.second.book != id; });
+            books.select(id);
+            EXPECT_TRUE(person.computer.comes_true([&] {
+                shown.clear();
+                for (const book_entry_t& entry : books.entries())
+                    shown[entry.item.cid] = entry_of(books, entry.item);
+                return shown == right;
+            }));
+            for (const auto& [computer, entry] : right)
+                EXPECT_EQ(shown[computer], entry) << computer;
+            EXPECT_EQ(shown.size(), right.size());
+        }
     }
     RecordProperty("changes", static_cast<int>(changes));
     RecordProperty("failures", static_cast<int>(failures));
 
     const auto begin = std::chrono::steady_clock::now();
-    people[0].books->add(work, {item(1, "News")}, [](const string_t&, const roster_items_t&) {});
+    const uint32_t before = people[1].computer.books->total();
+    people[0].computer.books->add(ids[1], {item(1, "News")}, [](const string_t&, const roster_items_t&) {});
     EXPECT_TRUE(eventually([&] {
-        people[0].look_after();
-        people[1].look_after();
-        return people[1].books->total() == expected.size() + 1;
+        for (person_t& person : people)
+            person.computer.look_after();
+        return people[1].computer.books->total() == before + 1;
     }));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
     RecordProperty("news_ms", static_cast<int>(time.count() * 1000));

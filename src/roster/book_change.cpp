@@ -204,20 +204,26 @@ void book_change_t::look_up(const part_ptr_t& part, result_t reason) {
     }
 }
 
-// Page by page, whatever the size of the book.
+// Page by page, whatever the size of the book. Each page begins with the last item of the one before: where
+// that isn't so, others have changed the book meanwhile, and an item may have slipped through.
 void book_change_t::look_into(const part_ptr_t& part, result_t reason,
                               const std::shared_ptr<roster_items_t>& found) {
     const auto question = make_ref<roster_request_t>(get_roster_items, part->request->changed_books().last());
     question->query.query_arg1 = vorlix::roster_place_t::by_id;
     question->query.limit = vorlix::roster_query_t::max_limit;
-    question->query.offset = static_cast<uint32_t>(found->size());
+    question->query.offset = static_cast<uint32_t>(found->size() - !found->empty());
     line_.ask(
         question,
         [self = shared_from_this(), part, reason, found](result_t result, const roster_response_t& now) {
             if (self->ask_again(part, reason, result))
                 return;
+            if (result.is_success() && !found->empty()) {
+                if (now.items.is_empty() || now.items.first().item_id != found->back().item_id)
+                    return self->look_up(part, reason);
+                found->pop_back();
+            }
             found->insert(found->end(), now.items.begin(), now.items.end());
-            if (!now.items.is_empty() && found->size() < now.list_word)
+            if (now.items.count() > 1 && found->size() < now.list_word)
                 return self->look_into(part, reason, found);
             const result_t why = result.is_success() ? reason : result;
             roster_response_t judged;

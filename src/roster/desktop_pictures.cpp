@@ -29,6 +29,7 @@ using kind_t = peer::desktop_picture_t::kind_t;
 namespace {
 
 constexpr uint32_t max_bytes = 1 << 20;
+constexpr int32_t max_side = 511; // that anybody may ask for
 
 string_t file_named(char_view_t name) {
     return user_config_path("thumbnails", name + string_t(".png"));
@@ -67,6 +68,7 @@ std::vector<record_handler_t> desktop_pictures_t::peer_handlers() {
 }
 
 void desktop_pictures_t::set_active(bool on) {
+    is_waiting_ = on;
     if (!on)
         return next_look_.stop();
     workers_.post([this] {
@@ -82,6 +84,8 @@ void desktop_pictures_t::set_active(bool on) {
 
 void desktop_pictures_t::on_answer(const ref_ptr<peer::desktop_picture_t>& answer) {
     constexpr uint64_t pause_us = 2'000'000;
+    if (!std::exchange(is_waiting_, false)) // a host could fill all workers
+        return;
     if (answer->kind == kind_t::picture)
         workers_.post([this, answer] { keep(answer->picture); });
     else if (answer->kind == kind_t::from_screen)
@@ -114,7 +118,7 @@ void desktop_pictures_t::take_from_screen() {
 // Whoever reads it again trusts that it is a picture.
 void desktop_pictures_t::keep(const blob_t& picture) const {
     const string_t path = file();
-    if (picture.size() > max_bytes || !decode_picture(picture).is_set())
+    if (picture.size() > max_bytes || !decode_picture(picture, max_side).is_set())
         return log_write_l5(log_, "what the other computer sends is no picture");
     const string_t fresh = path + ".new";
     file_t file(fresh, file_access_t::read_write, file_creation_t::truncate, 0600);
@@ -156,12 +160,11 @@ std::vector<record_handler_t> desktop_picture_source_t::peer_handlers() {
 }
 
 void desktop_picture_source_t::answer(const peer::desktop_picture_t& question) const {
-    constexpr uint32_t max_side = 511;
     enum : uint32_t { screen, wallpaper }; // what the user has chosen; all else is nothing
     const uint32_t choice =
         session_.process().settings.read_uint32("kl.privacy.bkgnd.show").value_or(UINT32_MAX);
-    const bool is_possible = question.width > 0 && question.height > 0 && question.width <= max_side &&
-                             question.height <= max_side;
+    const bool is_possible = question.width > 0 && question.height > 0 &&
+                             question.width <= uint32_t{max_side} && question.height <= uint32_t{max_side};
     peer::desktop_picture_t answer;
     answer.kind = kind_t::none;
     if (is_possible && choice == screen) {

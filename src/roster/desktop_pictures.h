@@ -50,6 +50,7 @@ private:
     const log_source_t log_{"desktop pictures"};
     feature_session_t& session_;
     msg_port_t workers_, strand_;
+    bool is_waiting_ = false; // for the answer
     posix_timer_t next_look_; // at the screen, until something is there
 };
 

@@ -26,6 +26,8 @@ public:
     std::map<string_t, uint32_t> aliases; // that the relay knows
     result_t refusal = result_success;    // what the relay says to every change, if that is no success
     bool is_silent = false;
+    bool loses_answers = false;         // to changes, which are made
+    callable_t<void()> on_page = [] {}; // after each answer with entries
     uint32_t questions = 0;
 
     uint64_t add_book(const string_t& name) {
@@ -92,7 +94,11 @@ private:
             answer->result = refusal;
         else
             answer->result = vorlix::test_books::change_books(account, *question.request, *answer->response);
+        if (question.request->is_change() && loses_answers)
+            answer->result = result_closed;
         handlers_.deliver(answer);
+        if (question.request->kind == vorlix::roster_request_kind_t::get_roster_items)
+            on_page();
     }
     void tell_address(const ipc::address_question_t& question) {
         if (question.wish != ipc::address_question_t::wish_t::look_up) // nobody wakes up here
