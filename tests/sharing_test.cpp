@@ -135,15 +135,15 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
         })) << away.x
             << ", " << away.y;
     };
-    points_at({270, 191});
+    points_at({266, 187});
     viewer.choose("Display settings", "Original");
-    points_at({300, 171});
+    points_at({299, 163});
     viewer.desktop.click("2");
-    points_at({1212, 131});
+    points_at({1209, 127});
     viewer.choose("Display settings", "Stretch");
-    points_at({1235, 150});
+    points_at({1232, 146});
     viewer.desktop.click("1");
-    points_at({270, 191});
+    points_at({266, 187});
 
     // Where the keys have another place
     host.turn_to("paper");
