@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include "channels/files/files.h"
 #include "desktop/test_bus.h"
@@ -15,6 +17,20 @@ using state_t = peer::transfer_t::state_t;
 namespace fs = std::filesystem;
 
 constexpr char files_allowed[] = "kl.security.permission_profiles._default.permissions.file_manager=1\\n";
+
+uint64_t traffic() { // of the calling computer
+    std::ifstream devices("/proc/net/dev");
+    uint64_t received = 0, sent = 0, skipped = 0;
+    for (std::string word; devices >> word;) {
+        if (!word.starts_with("cable"))
+            continue;
+        devices >> received;
+        for (int i = 0; i < 7; ++i)
+            devices >> skipped;
+        devices >> sent;
+    }
+    return received + sent;
+}
 
 // A session whose viewer has his folder /tmp/here open, and the host's /tmp/there.
 class copying_session_t {
@@ -51,6 +67,23 @@ public:
             list_ = files().there().list("", [then](const folder_news_t& news) { then(news.result); });
         });
     }
+    void copy_both(const std::string& name) {
+        frontend_.on_ui([&] {
+            known_.clear();
+            files().copy(files().here(), {("up-" + name).c_str()});
+            files().copy(files().there(), {("down-" + name).c_str()});
+        });
+    }
+    bool have_both(const std::function<bool(const peer::transfer_t&)>& come_so_far) {
+        return eventually([&] {
+            int64_t count = 0;
+            frontend_.on_ui([&] {
+                count = std::ranges::count_if(known_,
+                                              [&](const auto& known) { return come_so_far(known.second); });
+            });
+            return count == 2;
+        });
+    }
     void copy(bool is_upload) {
         newest_ = UINT32_MAX;
         frontend_.on_ui([&] {
@@ -63,7 +96,7 @@ public:
     state_t wait_for_end() {
         state_t state{};
         EXPECT_TRUE(eventually([&] {
-            frontend_.on_ui([&] { state = known_[newest_]; });
+            frontend_.on_ui([&] { state = known_[newest_].state; });
             return state >= state_t::done;
         }));
         return state;
@@ -80,7 +113,7 @@ private:
     void on_transfer(const peer::transfer_t& transfer) {
         if (!known_.contains(transfer.id))
             newest_ = transfer.id;
-        known_[transfer.id] = transfer.state;
+        known_[transfer.id] = transfer;
         if (transfer.state == state_t::asking)
             files().answer(transfer.id, transfer.question->id, file_choice_t::go_on, true);
     }
@@ -89,69 +122,84 @@ private:
     test_view_t view_;
     std::unique_ptr<session_t> session_;
     file_call_t here_, there_, list_, heard_;
-    std::map<uint32_t, state_t> known_; // only for the windows' thread, as the next one
+    std::map<uint32_t, peer::transfer_t> known_; // only for the windows' thread, as the next one
     std::atomic<uint32_t> newest_ = UINT32_MAX;
 };
 
-// One after the other dies in the midst of a copy. What has come isn't sent again.
+// They die while files go both ways. What has come isn't sent again.
 TEST_F(copying, goes_on_after_the_death_of_each_process) {
-    constexpr uint64_t size = 20'000'000, enough = 5'000'000;
+    constexpr uint64_t size = 6'000'000, enough = 1'000'000;
     pair_t pair(files_allowed);
-    const auto make = [](const computer_t& computer, const std::string& folder) {
-        computer.machine.output("mkdir -p " + folder + " && head -c " + std::to_string(size) +
-                                    " /dev/urandom >" + folder + "/large",
-                                anna);
-        computer.machine.output(
-            "tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 100mbit "
-            "burst 64k latency 50ms");
+    const auto set_rate = [&](const std::string& rate) {
+        for (const test_machine_t* const machine : {&pair.viewer.machine, &pair.host.machine})
+            machine->output("tc qdisc replace dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate " +
+                            rate + " burst 64k latency 50ms");
     };
-    make(pair.viewer, "/tmp/here/up");
-    make(pair.host, "/tmp/there/down");
-    const auto traffic = [&] {
-        return std::stoull("0" + pair.host.machine.output("awk '/cable/ { print $2 + $10 }' /proc/net/dev"));
+    const auto make = [](const test_machine_t& machine, const std::string& names) {
+        machine.output("for f in " + names + "; do mkdir -p $f; head -c " + std::to_string(size) +
+                           " /dev/urandom >$f/large; chmod 500 $f; done",
+                       anna);
     };
-    const auto start_copy = [&](bool is_upload, bool succeeds) {
-        return pair.viewer.machine.run([is_upload, succeeds] {
+    make(pair.viewer.machine, "/tmp/here/up-1 /tmp/here/up-2");
+    make(pair.host.machine, "/tmp/there/down-1 /tmp/there/down-2");
+    set_rate("10mbit");
+
+    // The viewer has something done by the test, and waits for it.
+    const auto ask = [](const std::string& what) {
+        write_file("/tmp/wish", what);
+        EXPECT_TRUE(eventually([] { return !fs::exists("/tmp/wish"); }));
+    };
+    const auto copy_until_death = [&](copying_session_t& session, const std::string& number) {
+        session.copy_both(number);
+        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.done_bytes > enough; }));
+        ask("death " + number);
+        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.state == state_t::failed; }));
+        EXPECT_FALSE(fs::exists("/tmp/here/down-" + number + "/large"));
+    };
+    const auto complete = [](copying_session_t& session, const std::string& number) {
+        const uint64_t before = traffic();
+        session.copy_both(number);
+        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.state == state_t::done; }));
+        EXPECT_LT(traffic() - before, 2 * size - enough);
+    };
+    const auto view = [&](const std::function<void(copying_session_t&)>& test) {
+        return pair.viewer.machine.run([&] {
             become(anna, "anna", display);
             test_frontend_t frontend;
             copying_session_t session(frontend, "10.0.0.2");
-            session.copy(is_upload);
-            EXPECT_TRUE(session.wait_for_end() == state_t::done || !succeeds);
+            test(session);
         });
     };
-    for (const bool is_upload : {false, true}) {
-        const fs::path from = (is_upload ? pair.viewer.machine.file("/tmp/here/up/large")
-                                         : pair.host.machine.file("/tmp/there/down/large"));
-        const fs::path folder =
-            is_upload ? pair.host.machine.file("/tmp/there/up") : pair.viewer.machine.file("/tmp/here/down");
-        const auto part_size = [&] {
-            uint64_t found = 0;
-            std::error_code error;
-            for (const auto& entry : fs::directory_iterator(folder, error))
-                found += entry.path().string().ends_with(".part") ? entry.file_size(error) : 0;
-            return found;
-        };
-        for (const std::string victim : {"viewer", "backend", "service"}) {
-            SCOPED_TRACE(victim + (is_upload ? ", upload" : ", download"));
-            fs::remove_all(folder);
-            child_process_t viewer = start_copy(is_upload, false);
-            ASSERT_TRUE(eventually([&] { return part_size() > enough; }));
-            if (victim == "backend")
-                pair.host.machine.output("pkill -9 -f -- --backend");
-            else if (victim == "service")
-                pair.host.service.reset();
+    child_process_t viewer = view([&](copying_session_t& session) {
+        copy_until_death(session, "1");
+        session.open(); // in the new backend
+        complete(session, "1");
+        ask("slow line");
+        copy_until_death(session, "2");
+    });
+    const std::string wish = pair.viewer.machine.file("/tmp/wish");
+    for (const std::string wanted : {"death 1", "slow line", "death 2"}) {
+        ASSERT_TRUE(eventually([&] { return read_file(wish) == wanted; }))
+            << wanted << "\n"
+            << read_file(pair.viewer.machine.file("/tmp/anna.trace"));
+        if (wanted == "death 1") {
+            pair.host.machine.output("pkill -9 -f -- --backend");
+        } else if (wanted == "death 2") {
+            pair.host.service->service->kill();
             viewer.kill();
-            EXPECT_FALSE(fs::exists(folder / "large"));
-            if (victim == "service")
-                pair.host.start_service();
-
-            const uint64_t before = traffic();
-            EXPECT_EQ(start_copy(is_upload, true).wait(), 0);
-            EXPECT_TRUE(read_file((folder / "large").string()) == read_file(from.string()));
-            EXPECT_EQ(part_size(), 0u);
-            EXPECT_LT(traffic() - before, size - enough / 2);
+            pair.host.start_service();
         }
+        set_rate(wanted == "slow line" ? "10mbit" : "1gbit");
+        fs::remove(wish);
     }
+    EXPECT_EQ(view([&](copying_session_t& session) { complete(session, "2"); }).wait(), 0);
+
+    const auto contents = [](const test_machine_t& machine, const std::string& folder) {
+        return machine.output("cd " + folder + " && find . -type f | LC_ALL=C sort | xargs md5sum");
+    };
+    const std::string all = contents(pair.viewer.machine, "/tmp/here");
+    EXPECT_EQ(std::ranges::count(all, '\n'), 4) << all;
+    EXPECT_EQ(contents(pair.host.machine, "/tmp/there"), all);
 }
 
 TEST_F(copying, leaves_nothing_on_a_full_disk) {

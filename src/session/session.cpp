@@ -420,7 +420,8 @@ void session_t::on_start(const local::session_start_t& start) {
         login_.accept();
     });
     features_->set_stage(session_feature_t::stage_t::running);
-    renew_features();
+    stop_features();
+    update_features();
     set_state(connection_state_t::waiting_for_image);
     ui_.post([this] { begin(true); });
 }
@@ -449,7 +450,7 @@ void session_t::on_notice(const local::notice_t& notice) {
         return show_notice(notice.flags & peer::notice_t::waits_for_user ? waits_for_consent
                                                                          : display_restarts);
     case notice_kind_t::display_is_back:
-        renew_features();
+        stop_features(); // until the new process there says what it allows: before, it would hear nothing
         tell_window([](session_window_t& window) { window.clear_pictures(); });
         tell_service(local::notice_t(notice_kind_t::go_on));
         set_state(connection_state_t::waiting_for_image);
@@ -517,10 +518,9 @@ void session_t::update_features() {
         features_->update(locked(permissions_));
 }
 
-void session_t::renew_features() {
+void session_t::stop_features() {
     screen_->renew();
     features_->stop();
-    update_features();
 }
 
 void session_t::on_broken() {

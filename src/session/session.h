@@ -151,7 +151,7 @@ private:
     void change_permission(permission_id_t permission,
                            const callable_t<void(peer::feature_state_t&)>& change);
     void update_features();
-    void renew_features(); // another host process is there
+    void stop_features(); // another host process is there
     void on_broken();
 
     // On the windows' thread

@@ -81,13 +81,30 @@ io_result_t arriving_files_t::make_folder(const peer::file_info_t& source) {
 }
 
 io_result_t arriving_files_t::enter_folder(const peer::file_info_t& source) {
-    peer::file_info_t there;
-    const io_result_t result = find(source.path, there);
-    if (result == io_ok && !there.is_folder())
+    fd_handle_t parent;
+    if (const io_result_t result = parent_of(source.path, parent); result != io_ok)
+        return result;
+    struct stat status = {};
+    if (fstatat(parent.fd(), std::string(last_name(source.path)).c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+        return last_result();
+    if (!S_ISDIR(status.st_mode))
         return io_already_exists;
-    if (result == io_ok)
-        folders_.emplace(source.path.view());
-    return result;
+    if (status.st_uid == geteuid() && describe(status, source.path).mtime == source.mtime)
+        reopen_folder(source, parent, status);
+    folders_.emplace(source.path.view());
+    return io_ok;
+}
+
+// An earlier try has finished it: by its mode, perhaps nothing more can be put into it.
+void arriving_files_t::reopen_folder(const peer::file_info_t& source, const fd_handle_t& parent,
+                                     const struct stat& status) {
+    const uint32_t mode = status.st_mode & all_rights;
+    fd_handle_t opened;
+    if ((mode & own_rights) != own_rights &&
+        (open_below(parent.fd(), last_name(source.path), links_t::refuse, opened) != io_ok ||
+         chmod(("/proc/self/fd/" + std::to_string(opened.fd())).c_str(), mode | own_rights) != 0))
+        return;
+    made_.push_back({source.path, status.st_dev, status.st_ino, source.atime, source.mtime, mode});
 }
 
 void arriving_files_t::finish() {

@@ -46,6 +46,7 @@ private:
         uint32_t mode;
     };
     io_result_t parent_of(char_view_t path, fd_handle_t& parent) const;
+    void reopen_folder(const peer::file_info_t& source, const fd_handle_t& parent, const struct stat& status);
 
     const log_source_t log_{"arriving files"};
     const fd_handle_t base_;

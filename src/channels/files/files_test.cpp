@@ -87,23 +87,30 @@ TEST_F(files_of_a_session, follow_links_only_to_copy_what_they_lead_to) {
 
 TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     const std::string text = content(20'000'000);
-    write(there() / "large", text);
+    write(there() / "d/large", text);
+    const auto time = fs::file_time_type::clock::now() - std::chrono::hours(1000);
+    chmod((there() / "d").c_str(), 0500); // nothing can be put into it, once it is finished
+    fs::last_write_time(there() / "d", time);
     host->set_limit(5'000'000);
-    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
-    ASSERT_TRUE(eventually([&] { return size_of(here()) > 4'800'000; }));
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"d"}); });
+    ASSERT_TRUE(eventually([&] { return fs::exists(here() / "d") && size_of(here() / "d") > 4'800'000; }));
     cut();
     EXPECT_EQ(wait_for_end().state, state_t::failed);
-    EXPECT_FALSE(fs::exists(here() / "large"));
+    EXPECT_FALSE(fs::exists(here() / "d/large"));
     EXPECT_TRUE(eventually([] { return threads_named("files") <= 1; }));
 
     connect();
     host->set_limit(UINT64_MAX);
     ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
     const uint64_t before = host->data_bytes();
-    EXPECT_EQ(download({"large"}).state, state_t::done);
-    EXPECT_EQ(read(here() / "large"), text);
+    EXPECT_EQ(download({"d"}).state, state_t::done);
+    EXPECT_EQ(read(here() / "d/large"), text);
     EXPECT_LT(host->data_bytes() - before, 15'500'000u);
-    EXPECT_EQ(std::distance(fs::directory_iterator(here()), {}), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(here() / "d"), {}), 1);
+    struct stat status = {};
+    stat((here() / "d").c_str(), &status);
+    EXPECT_EQ(status.st_mode & 07777, 0500u);
+    EXPECT_LT(std::chrono::abs(fs::last_write_time(here() / "d") - time), std::chrono::milliseconds(1));
 }
 
 TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {
