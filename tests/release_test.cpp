@@ -40,20 +40,22 @@ protected:
                          key + " -in text -out relay/files/next.sig; echo 6.2.1 " + build +
                          " next >relay/version");
         }
-        void start_service() {
-            service.emplace(computer().start({.arguments = {"/run/program/kelvane", "--service"}}));
+        void start_service(std::vector<std::string> environment = {}) {
+            service.emplace(computer().start(
+                {.arguments = {"/run/program/kelvane", "--service"}, .environment = std::move(environment)}));
             EXPECT_TRUE(is_online());
         }
         bool is_online() const {
             return eventually(
                 [&] { return computer().output("/run/program/kelvane --get-status") == "online"; });
         }
-        std::string state() const { // of the update
+        std::string setting(const std::string& key) const {
             const std::string settings = read_file(computer().file("/etc/kelvane/system.conf"));
-            const std::string key = "\nkl.vorlix.update_state=";
-            const size_t place = settings.find(key);
-            return place == settings.npos ? "" : settings.substr(place + key.size(), 1);
+            const size_t place = settings.find("\n" + key + "=");
+            const size_t text = place + key.size() + 2;
+            return place == settings.npos ? "" : settings.substr(text, settings.find('\n', text) - text);
         }
+        std::string state() const { return setting("kl.vorlix.update_state"); }
         void ask_for_update() const {
             EXPECT_EQ(computer().output("sed -i /update_state/d /etc/kelvane/system.conf; "
                                         "/run/program/kelvane --finish-update && echo asked"),
@@ -90,6 +92,7 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
     network_t network;
     const struct {
         const char *what, *command, *build = "200", *key = "key";
+        bool is_tried_again = false;
     } offers[] = {
         {"signed by another", "cp good relay/files/next", "200", "other"},
         {"signed for another number", "cp good relay/files/next", "201"},
@@ -98,15 +101,20 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
         {"lacks a library", "(echo '#!/nowhere/sh'; echo exit 0) >relay/files/next"},
         {"ends at its start", "(echo '#!/bin/sh'; echo 'test $1 = --version') >relay/files/next"},
         {"crashes", "(echo '#!/bin/sh'; echo 'test $1 = --version || kill -SEGV $$') >relay/files/next"},
+        {.what = "finds no relay",
+         .command = "(echo '#!/bin/sh'; echo 'case $1 in --service) sleep 1000;; --get-status) printf "
+                    "offline; esac') >relay/files/next",
+         .is_tried_again = true},
         {"hangs", "(echo '#!/bin/sh'; echo 'test $1 = --version || sleep 1000') >relay/files/next"},
     };
-    network.start_service();
-    for (const auto& [what, command, build, key] : offers) {
+    network.start_service({"TRIAL_MS=8000"});
+    for (const auto& [what, command, build, key, is_tried_again] : offers) {
         SCOPED_TRACE(what);
         network.offer(command, build, key);
         network.ask_for_update();
         const uint64_t begin = monotonic_ms();
         EXPECT_TRUE(eventually([&] { return network.state() == "6"; }));
+        EXPECT_EQ(network.setting("kl.vorlix.last_auto_update_offline").size() > 1, is_tried_again);
         EXPECT_TRUE(network.is_online());
         EXPECT_LT(monotonic_ms() - begin, 60000u);
         EXPECT_EQ(network.digest(), network.old);

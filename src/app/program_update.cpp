@@ -18,7 +18,6 @@ namespace app {
 
 namespace {
 
-constexpr uint32_t trial_ms = 45000; // windows wait for a minute
 constexpr uint32_t end_ms = 10000;
 constexpr uint32_t step_ms = 100;
 
@@ -39,27 +38,34 @@ string_array_t command(const string_t& program, process_mode_t mode, const insta
     return arguments;
 }
 
+enum class trial_t { works, fails, finds_no_relay };
+
 // Only the new program itself can talk to its service.
-bool works(const string_t& program, const installation_t& installation) {
+trial_t try_program(const string_t& program, const installation_t& installation) {
     const process_handle_t trial =
         process_start({.arguments = command(program, mode::service, installation), .ends_with_parent = true});
-    const uint64_t end = monotonic_ms() + trial_ms;
+    const uint64_t end = monotonic_ms() + update_trial_ms;
     int status = 0;
-    bool has_ended = !trial.is_set(), is_online = false;
-    while (!has_ended && !is_online && monotonic_ms() < end && !is_to_end()) {
+    bool has_ended = !trial.is_set();
+    trial_t result = trial_t::fails;
+    while (!has_ended && result != trial_t::works && monotonic_ms() < end && !is_to_end()) {
         sleep_ms(step_ms);
-        const auto answer = run_command(command(program, mode::get_status, installation), trial_ms / 4);
-        is_online = answer.status == 0 && answer.output == "online";
+        const auto answer =
+            run_command(command(program, mode::get_status, installation), update_trial_ms / 4);
+        if (answer.status == 0 && answer.output == "online")
+            result = trial_t::works;
+        else if (answer.status == 0 && answer.output == "offline")
+            result = trial_t::finds_no_relay;
         has_ended = waitpid(trial.pid, &status, WNOHANG) != 0;
     }
     if (has_ended)
-        return false;
+        return trial_t::fails;
     trial.terminate();
     for (uint32_t waited = 0; waited < end_ms && waitpid(trial.pid, &status, WNOHANG) == 0; waited += step_ms)
         sleep_ms(step_ms);
     kill(trial.pid, SIGKILL); // if it is still there
     waitpid(trial.pid, &status, 0);
-    return is_online;
+    return result;
 }
 
 // At every moment there is a whole program.
@@ -79,17 +85,25 @@ bool put_in_place(const string_t& next, const exe_location_t& program) {
 int finish_update(const process_start_t& start, const role_t& role, const program_update_t& update) {
     const exe_location_t program = exe_location();
     log_write_l6(log(), "build %u shows whether it works", update.build);
-    const bool is_good = works(update.path, start.installation) && put_in_place(update.path, program);
+    const trial_t trial = try_program(update.path, start.installation);
+    const bool is_good = trial == trial_t::works && put_in_place(update.path, program);
     if (is_to_end())
         return 0;
     if (!is_good)
-        log_write_l4(log(), "build %u doesn't work here, and the one before goes on", update.build);
+        log_write_l4(log(),
+                     "build %u %s, and the one before goes on",
+                     update.build,
+                     trial == trial_t::finds_no_relay ? "finds no relay" : "doesn't work here");
     {
         config_store_t settings;
         if (start.installation.load_settings(role.mode, role.settings, settings)) {
             using enum updater_t::state_t;
             settings.write(
                 layer_id_t::system, "kl.vorlix.last_auto_update", string_format("%u", update.build));
+            settings.write(
+                layer_id_t::system,
+                "kl.vorlix.last_auto_update_offline",
+                string_format("%u", trial == trial_t::finds_no_relay ? wall_clock_us() / 1'000'000 : 0));
             settings.write(layer_id_t::system,
                            "kl.vorlix.update_state",
                            string_format("%u", static_cast<uint32_t>(is_good ? up_to_date : failed)));

@@ -10,9 +10,11 @@ namespace app {
 // process over, so whoever supervises it notices nothing.
 //
 //   next-version ── works ──> KELVANE, and the old one is previous-version
-//               └── doesn't within a minute ──> KELVANE stays, and that build isn't tried again
+//               └── doesn't within a minute ──> KELVANE stays, and that build isn't tried again; or a day
+//                                               later, where it has only found no relay
 //
 // Whatever happens on the way, there is a whole program in its place. Returns where none can be started.
+inline uint32_t update_trial_ms = 45000; // windows wait for a minute. Tests have less time
 int finish_update(const process_start_t& start, const role_t& role, const program_update_t& update);
 
 } // namespace app

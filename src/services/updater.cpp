@@ -39,6 +39,12 @@ bool belongs_to_root_alone(const string_t& path) {
 
 } // namespace
 
+bool tried_build_t::rules_out(uint64_t offered, uint64_t now_s) const {
+    constexpr uint64_t day_s = 24 * 3600;
+    const bool is_long_ago = now_s < offline_s || now_s - offline_s >= day_s; // or the clock was wrong
+    return offered == build && (offline_s == 0 || !is_long_ago);
+}
+
 updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
     : process_(process), relay_(process.node().client()), program_(exe_location().path),
       next_(exe_location().directory + "/next-version"), last_use_ms_(monotonic_ms()),
@@ -50,6 +56,7 @@ updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
       state_(process.settings(), layer_id_t::system, "kl.vorlix.update_state"),
       newest_(process.settings(), layer_id_t::system, "kl.vorlix.cur_version"),
       last_build_(process.settings(), layer_id_t::none, "kl.vorlix.last_auto_update"),
+      last_offline_(process.settings(), layer_id_t::none, "kl.vorlix.last_auto_update_offline"),
       type_(process.settings(), layer_id_t::none, "kl.security.update_type", [this] {
           if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
               fiber->post(make_ref<type_changed_msg_t>());
@@ -116,8 +123,9 @@ uint32_t updater_t::check(kind_t kind) {
         set_state(state_t::up_to_date);
         return usual;
     }
-    // The last one was taken back, or it would run now.
-    if ((kind == kind_t::regular && offer.build == last_build_.get()) || !can_install()) {
+    const tried_build_t tried = {last_build_.get(), last_offline_.get()};
+    const bool is_ruled_out = tried.rules_out(offer.build, wall_clock_us() / 1'000'000);
+    if ((kind == kind_t::regular && is_ruled_out) || !can_install()) {
         set_state(state_t::available);
         return usual;
     }

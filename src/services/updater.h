@@ -8,6 +8,15 @@
 
 namespace app {
 
+// Of the build that was tried last, and isn't there. One that doesn't work is never tried again. One that
+// only found no relay may have met a broken cable: it is, a day later.
+struct tried_build_t {
+    uint64_t build = 0;
+    uint64_t offline_s = 0; // since 1970, when it found no relay; 0: it doesn't work
+
+    bool rules_out(uint64_t offered, uint64_t now_s) const;
+};
+
 // Keeps a computer up to date that nobody sits at. Only the service of the whole computer has it, and only a
 // release.
 //
@@ -69,7 +78,7 @@ private:
     setting_t<string_t> channel_, key_;
     setting_t<uint32_t> check_interval_, activity_interval_, recheck_interval_;
     setting_t<uint32_t> state_;
-    setting_t<uint64_t> newest_, last_build_;
+    setting_t<uint64_t> newest_, last_build_, last_offline_;
     setting_t<uint32_t> type_;
 };
 

@@ -5,6 +5,7 @@
 #include "protocol/peer/channels.h"
 #include "protocol/peer/session_command.h"
 #include "session/records.h"
+#include "tunnels/recording_records.h"
 #include "tunnels/tunnel_records.h"
 #include "tunnels/vpn_records.h"
 
@@ -53,6 +54,11 @@ void on_notice(telemetry_event_queue_t& events, const local::notice_t& notice) {
         events.post_once(feature, "switch_sides");
 }
 
+void on_recording(telemetry_event_queue_t& events, const local::recording_order_t& order) {
+    if (!order.is_new_stream) // else it only goes on
+        events.post(feature, "recording", telemetry_payload_t(order.is_on ? "state=start" : "state=stop"));
+}
+
 void on_tunnels(telemetry_event_queue_t& events, const local::tunnel_rules_t& rules) {
     telemetry_payload_t counts;
     counts.set("fwd_count", string_format("%u", rules.config.forward.count()));
@@ -72,6 +78,7 @@ constexpr row_t rows[] = {row<ipc::session_request_t, on_call>,
                           row<peer::chat_t, on_chat>,
                           row<peer::command_t, on_command>,
                           row<local::notice_t, on_notice>,
+                          row<local::recording_order_t, on_recording>,
                           row<local::tunnel_rules_t, on_tunnels>,
                           row<local::vpn_command_t, on_vpn>};
 

@@ -6,6 +6,7 @@
 #include "ipc/records.h"
 #include "protocol/peer/session_command.h"
 #include "session/records.h"
+#include "tunnels/recording_records.h"
 #include "tunnels/tunnel_records.h"
 #include "tunnels/vpn_records.h"
 
@@ -47,11 +48,22 @@ TEST(usage_events, tell_what_a_viewer_does) {
     local::vpn_command_t start, stop;
     start.kind = local::vpn_command_t::start_fixed;
     stop.kind = local::vpn_command_t::stop;
+    local::recording_order_t recording, goes_on;
+    recording.is_on = goes_on.is_on = goes_on.is_new_stream = true;
     const auto sound = command(session_command_t::audio, 0), lock = command(session_command_t::lock_desk, 1);
     const auto say_all = [&] {
         const peer::chat_t line;
-        for (const packet_t* const record : std::initializer_list<const packet_t*>{
-                 &screen, &files, &vpn, &line, sound.get(), lock.get(), &tunnels, &start, &stop})
+        for (const packet_t* const record : std::initializer_list<const packet_t*>{&screen,
+                                                                                   &files,
+                                                                                   &vpn,
+                                                                                   &line,
+                                                                                   sound.get(),
+                                                                                   lock.get(),
+                                                                                   &tunnels,
+                                                                                   &recording,
+                                                                                   &goes_on,
+                                                                                   &start,
+                                                                                   &stop})
             note_usage(events, *record);
         note_usage(events, local::notice_t(peer::notice_kind_t::switch_sides));
         note_usage(events, local::notice_t(peer::notice_kind_t::go_on));
@@ -67,6 +79,7 @@ TEST(usage_events, tell_what_a_viewer_does) {
               "3.1 audio { \"enabled\":\"0\" }\n"
               "3.1 lock { \"lock\":\"1\" }\n"
               "3.1 tcp_tunnel { \"bwd_count\":\"1\", \"fwd_count\":\"3\" }\n"
+              "3.1 recording { \"state\":\"start\" }\n"
               "3.1 vpn { \"conf\":\"manconf\" }\n"
               "3.1 switch_sides {}\n");
 }
