@@ -1,5 +1,3 @@
-#include <chrono>
-
 #include "test_people.h"
 
 // Two people with one clipboard.
@@ -54,6 +52,37 @@ TEST_F(clipboard, is_shared_for_as_long_as_both_want_it) {
     EXPECT_EQ(clipboard_of(anna), "shared again");
 }
 
+// A file manager offers them so.
+void copy_file(const person_t& who, const std::string& name, const std::string& text) {
+    who.machine.output("printf '" + text + "' >~/" + name, test_machine_t::anna);
+    who.desktop.run({"sh",
+                     "-c",
+                     "printf 'file:///home/anna/" + name +
+                         "\r\n' | xclip -selection clipboard -t text/uri-list >/dev/null 2>&1"});
+}
+std::string got(const person_t& who, const std::string& name) {
+    return who.machine.output("cat ~/.kelvane/incoming/Kelvane/*/" + name + " 2>&1", test_machine_t::anna);
+}
+
+TEST_F(clipboard, gives_files_to_who_takes_them) {
+    person_t anna, bert;
+    meet(anna, bert);
+    copy_file(anna, "letter", "Dear Bert");
+    bert.turn_to_callers();
+    bert.desktop.click("File Transfer");
+    EXPECT_TRUE(eventually([&] {
+        bert.desktop.click("Accept Files"); // it can be clicked once he has heard of them
+        return got(bert, "letter") == "Dear Bert";
+    }));
+
+    copy_file(bert, "answer", "Dear Anna");
+    const point_t icon =
+        anna.desktop.wait_for("The clipboard contains files. Double-click to begin transfer.").place.center();
+    anna.desktop.move(icon);
+    anna.desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+    EXPECT_TRUE(eventually([&] { return got(anna, "answer") == "Dear Anna"; }));
+}
+
 // At 2 Mbit/s, the text alone takes ten seconds.
 TEST_F(clipboard, holds_up_no_keys_with_a_large_text) {
     person_t anna, bert;
@@ -61,19 +90,20 @@ TEST_F(clipboard, holds_up_no_keys_with_a_large_text) {
     bert.open_paper();
     anna.machine.output("tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 2mbit "
                         "burst 32k latency 100ms");
+    const auto sent = [&] {
+        return std::stoll(anna.machine.output("awk '/cable/ {print $10}' /proc/net/dev"));
+    };
+    const long long before = sent();
     anna.desktop.run({"sh",
                       "-c",
                       "head -c 2500000 /dev/urandom | base64 -w 0 | "
                       "xclip -selection clipboard >/dev/null 2>&1"});
-    sleep_ms(3000);
+    EXPECT_TRUE(eventually([&] { return sent() > before + 500'000; })); // it is on its way
     copy(anna, "word");
-    const auto start = std::chrono::steady_clock::now();
     anna.write("typed\n");
     EXPECT_TRUE(bert.has_text("typed\n"));
-    const auto typed = std::chrono::steady_clock::now() - start;
-    EXPECT_NE(clipboard_of(bert), "word");
+    EXPECT_LT(sent(), before + 2'500'000); // and still is
     EXPECT_TRUE(can_paste(bert, "word"));
-    EXPECT_LT(typed, (std::chrono::steady_clock::now() - start) / 2);
 }
 
 } // namespace

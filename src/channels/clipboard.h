@@ -5,7 +5,8 @@
 
 #include "base/threads/msg_loop.h"
 #include "base/threads/msg_port.h"
-#include "channels/clipboard_payload.h"
+#include "base/threads/timers.h"
+#include "channels/clipboard_files.h"
 #include "feature/session_feature.h"
 
 namespace app {
@@ -30,6 +31,7 @@ public:
     virtual void remove(listener_t& listener) = 0;
     virtual void put(const copied_t& copied) = 0;
     virtual void clear(const copied_t::id_t& id) = 0; // if that is what it holds
+    virtual uint32_t changes() const = 0;             // grows with each, also by put()
 
 protected:
     ~local_clipboard_t() = default;
@@ -45,12 +47,22 @@ protected:
 // once it has seen the copy. What comes before that answer has crossed: then the higher turn counts, and of
 // two equal ones the smaller copy. A large one is longer on its way, and so most likely the older.
 //
+// Where computers are joined by several sessions, each may choose another copy. So once it is quiet after
+// such a crossing, both ends tell what they have now, and if that differs, one of them sends its copy again.
+//
 // Clipboard managers take over what others have copied, which looks as if their users had copied it. So what
 // equals the last that has come or gone isn't sent.
+//
+// Files are only offered: see clipboard_files_t.
 class clipboard_t final : public session_feature_t, private local_clipboard_t::listener_t {
 public:
     clipboard_t(feature_session_t& session, local_clipboard_t& desktop);
     ~clipboard_t() override; // on the thread of the windows
+
+    // For the windows, on their thread, where feature_session_t::update_windows() tells of each change.
+    offered_files_t files() const { return files_.state(); }
+    void take_files() { files_.fetch(); }
+    const std::vector<peer::transfer_t>& file_transfers() const { return files_.transfers(); }
 
 private:
     struct arrival_t {
@@ -62,28 +74,36 @@ private:
     std::vector<record_handler_t> peer_handlers() override;
     void on_stage(stage_t stage, result_t reason) override;
     void set_active(bool on) override;
-    void on_line_changed() override { send_waiting(); }
+    void on_rights_changed() override { update(); }
+    void on_line_changed() override;
+    void update();
     void on_payload(const ref_ptr<peer::clipboard_payload_t>& payload);
     void send_waiting();
 
     // On any thread
     void answer(uint32_t turn);
+    bool offers(permission_id_t permission) const override;
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
-    bool may_pass() const;
+    bool may_pass(permission_id_t permission = permission_id_t::clipboard) const;
 
     // On the windows' thread
     void watch(bool on);
     void on_change() override { is_changing_ = true; }
     void on_copied(const copied_t& copied) override;
     void send(const copied_t& copied);
+    void drop_unsent();
+    void forget(uint32_t turn);
     void receive(const arrival_t& arrival);
+    void note_crossing();
+    void on_quiet();
+    void compare(const copied_t::id_t& theirs);
     void take_back();
 
     const log_source_t log_{"clipboard"};
     feature_session_t& session_;
     local_clipboard_t& desktop_;
-    std::optional<peer_setting_t<bool>> choice_; // the viewer's
+    std::optional<peer_setting_t<bool>> choice_, file_choice_; // the viewer's
 
     bool is_watching_ = false;
     bool is_changing_ = false;
@@ -92,13 +112,20 @@ private:
     uint32_t unseen_ = 0;            // that of the last that has gone, until the other end has seen it
     copied_t::id_t last_;            // that has come or gone
     std::optional<copied_t::id_t> brought_;
+    copied_t held_; // by the desktop now, as far as that can be sent
+    bool has_crossed_ = false;
 
-    ref_ptr<peer::clipboard_payload_t> waiting_; // for room on the line. Only for the strand
+    // For the strand
+    bool is_active_ = false;
+    bool has_right_ = false;
+    ref_ptr<peer::clipboard_payload_t> waiting_; // for room on the line
 
     std::atomic<uint32_t> sent_ = 0, received_ = 0; // the newest ones: nobody wants those before them
+    posix_timer_t quiet_;
     msg_loop_t work_;
     msg_port_t ui_;
     msg_port_t strand_;
+    clipboard_files_t files_;
 };
 
 } // namespace app

@@ -11,7 +11,7 @@ namespace app {
 
 // What somebody has copied.
 struct copied_t {
-    enum kind_t : uint8_t { nothing, text, picture };
+    enum kind_t : uint8_t { nothing, text, picture, files };
 
     // Contents that are the same have the same one at each computer.
     struct id_t {
@@ -23,7 +23,7 @@ struct copied_t {
     copied_t(kind_t its_kind, blob_t its_bytes, string_t its_origin = {});
 
     kind_t kind = nothing;
-    blob_t bytes;    // UTF-8, or a PNG
+    blob_t bytes;    // UTF-8, a PNG, or of files a "text/uri-list"
     string_t origin; // the fingerprint of the computer from which it came; "" for this one
     id_t id;
 };
@@ -36,6 +36,7 @@ namespace peer {
 struct clipboard_payload_t : record_class_t<clipboard_payload_t, 17, 7> {
     enum flags_t : uint8_t { // who doesn't know one drops the record
         seen = 0,            // nothing is copied: it answers one with that turn
+        holds = 1,           // nor here: it tells which copy its end has now
         utf8 = 2,
         utf16 = 4,
         png = 8,

@@ -44,6 +44,13 @@ bool is_way_in(const local::login_question_t& question) { // for who doesn't kno
     return question.flags & peer::login_question_t::user_may_accept;
 }
 
+// Some hosts have a command of its own for the clipboard without its files.
+session_command_t command_for(const right_t& right, const peer::version_record_t& host) {
+    const bool is_split = host.capabilities.has(peer::capability_t::clipboard_split);
+    return right.command == session_command_t::clipboard && is_split ? session_command_t::clipboard_text
+                                                                     : right.command;
+}
+
 } // namespace
 
 typed_address_t::typed_address_t(char_view_t typed) {
@@ -564,7 +571,7 @@ void session_t::apply_settings() {
             continue;
         const auto [known, is_new] = there_.try_emplace(right.command, state.is_enabled()); // at first
         if (std::exchange(known->second, *chosen) != *chosen)
-            command(right.command, *chosen);
+            command(command_for(right, peer_program()), *chosen);
     }
     window_.update_status();
 }
@@ -580,7 +587,7 @@ void session_t::request_permission(permission_id_t permission, bool on) {
     log_write_l6(log_, "asks for %S: %s", right.trace, on ? "on" : "off");
     there_[right.command] = on;
     features_->choose(permission, on); // before the host can answer
-    command(right.command, on);
+    command(command_for(right, peer_program()), on);
 }
 
 void session_t::switch_sides() {

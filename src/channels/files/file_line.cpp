@@ -35,6 +35,18 @@ bool file_line_t::send_when_room(peer::file_request_t&& record, const callable_t
     return is_wanted() && send_locked(record);
 }
 
+bool file_line_t::send_unnumbered(const peer::record_t& record) {
+    const std::lock_guard guard(mutex_);
+    if (session_)
+        session_->send(record);
+    return session_ != nullptr;
+}
+
+bool file_line_t::has_room(uint32_t channel) const {
+    const std::lock_guard guard(mutex_);
+    return session_ && session_->has_room(channel);
+}
+
 void file_line_t::close() {
     {
         const std::lock_guard guard(mutex_);

@@ -19,7 +19,9 @@ public:
     bool send(peer::file_notice_t&& record);
     // Waits for room first. False also when the caller's work isn't wanted any more: then wake() follows.
     bool send_when_room(peer::file_request_t&& record, const callable_t<bool()>& is_wanted);
-    void wake() { has_news_.notify_all(); } // the line has changed
+    bool send_unnumbered(const peer::record_t& record); // one that isn't of the file manager
+    bool has_room(uint32_t channel) const;              // false when it is closed, too
+    void wake() { has_news_.notify_all(); }             // the line has changed
 
     void close(); // nothing is sent any more when it returns, and nobody waits
     bool is_open() const;

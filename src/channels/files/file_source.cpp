@@ -1,17 +1,12 @@
 #include "channels/files/file_source.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
-#include <cerrno>
-#include <ctime>
 #include <map>
 
 #include "base/crypto/digest.h"
-#include "base/files/file.h"
-#include "base/system/clocks.h"
 #include "channels/files/disk_thread.h"
 #include "channels/files/file_walk.h"
+#include "channels/files/leaving_file.h"
 
 namespace app {
 
@@ -26,10 +21,6 @@ constexpr size_t most_walks = 32;          // the oldest goes, as those do of pr
 constexpr uint32_t most_waiting = 1 << 16; // requests for blocks
 constexpr size_t most_open = 64;           // files that have been read in part
 constexpr uint32_t longest_block = 1 << 20;
-
-bool is_before(const timespec& a, const timespec& b) {
-    return a.tv_sec < b.tv_sec || (a.tv_sec == b.tv_sec && a.tv_nsec < b.tv_nsec);
-}
 
 } // namespace
 
@@ -101,12 +92,11 @@ public:
 
 private:
     struct open_file_t {
-        fd_handle_t file;
-        struct stat status = {};
+        leaving_file_t file;
         uint64_t position = 0;
     };
 
-    io_result_t open(uint32_t number, open_file_t& opened) {
+    io_result_t open(uint32_t number, leaving_file_t& file) {
         std::string path;
         std::shared_ptr<fd_handle_t> base;
         {
@@ -119,31 +109,8 @@ private:
         if (!is_plain_path(path)) // it was told, but only as one that can't be had
             return io_invalid_path;
         fd_handle_t parent;
-        if (const io_result_t result = open_parent(base->fd(), path, links_t::follow, parent);
-            result != io_ok)
-            return result;
-        constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC;
-        opened.file.reset(openat(parent.fd(), std::string(last_name(path)).c_str(), flags));
-        if (!opened.file.is_valid() || fstat(opened.file.fd(), &opened.status) != 0)
-            return last_result();
-        if (!S_ISREG(opened.status.st_mode))
-            return io_invalid_parameter;
-        wait_for_tick(opened);
-        return io_ok;
-    }
-
-    // Changes are stamped with the tick of a slow clock. A second one in the tick of the first couldn't be
-    // told.
-    static void wait_for_tick(open_file_t& opened) {
-        constexpr int most_ticks = 5; // a network's disk may have its own time
-        constexpr uint32_t tick_ms = 4;
-        for (int i = 0; i < most_ticks; ++i) {
-            timespec now = {};
-            clock_gettime(CLOCK_REALTIME_COARSE, &now);
-            if (is_before(opened.status.st_ctim, now) || fstat(opened.file.fd(), &opened.status) != 0)
-                return;
-            sleep_ms(tick_ms);
-        }
+        const io_result_t result = open_parent(base->fd(), path, links_t::follow, parent);
+        return result == io_ok ? file.open(parent, std::string(last_name(path))) : result;
     }
 
     io_result_t read(file_request_t& block, uint32_t length) {
@@ -152,24 +119,17 @@ private:
         auto found = open_.find(block.file);
         if (found == open_.end()) {
             open_file_t opened;
-            if (const io_result_t result = open(block.file, opened); result != io_ok)
+            if (const io_result_t result = open(block.file, opened.file); result != io_ok)
                 return result;
             if (open_.size() == most_open)
                 return io_file_busy;
             found = open_.emplace(block.file, std::move(opened)).first;
         }
         open_file_t& from = found->second;
-        blob_t bytes = blob_alloc(length);
-        errno = 0;
-        const auto count = static_cast<uint32_t>(read_fully(from.file.fd(), {bytes.writable(), length}));
-        if (count < length && errno != 0)
-            return last_result();
-        bytes.truncate(count);
-        // Half of it old and half of it new would be a file that never was.
-        struct stat now = {};
-        if (fstat(from.file.fd(), &now) != 0 || now.st_size != from.status.st_size ||
-            is_before(from.status.st_ctim, now.st_ctim) || is_before(now.st_ctim, from.status.st_ctim))
-            return io_file_busy;
+        blob_t bytes;
+        if (const io_result_t result = from.file.read(length, bytes); result != io_ok)
+            return result;
+        const uint32_t count = bytes.size();
         from.position += count;
         block.offset = from.position;
         block.data = block.flags & file_request_t::digest ? md5_blob(bytes) : bytes;

@@ -110,6 +110,7 @@ double transfer_t::progress() const {
     switch (kind) {
     case kind_t::receive:
     case kind_t::send:
+    case kind_t::clipboard:
         return part(static_cast<double>(done_bytes), static_cast<double>(total_bytes));
     case kind_t::remove:
         return part(done_items, static_cast<double>(files) + folders);

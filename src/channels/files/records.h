@@ -66,7 +66,13 @@ using file_infos_t = std::vector<file_info_t>;
 // A copy or a deletion, and how far it is. It says what happens to the computer that shows it: what is
 // received here is listed as sent there.
 struct transfer_t {
-    enum class kind_t : uint32_t { none, receive, send, remove };
+    enum class kind_t : uint32_t {
+        none,
+        receive,
+        send,
+        remove,
+        clipboard
+    }; // the last: what was copied there
     enum class state_t : uint8_t {
         none,
         walking, // what has been chosen, to find all that is in it

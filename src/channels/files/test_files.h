@@ -7,115 +7,29 @@
 #include <mutex>
 #include <random>
 
-#include "base/bytes/writer.h"
 #include "base/files/test_support.h"
-#include "base/threads/msg_loop.h"
 #include "base/threads/test_support.h"
 #include "channels/files/files.h"
 #include "config/resources.h"
-#include "feature/quiet_session.h"
-#include "ipc/packet_sender.h"
-#include "protocol/registry.h"
+#include "feature/test_end.h"
 
 // For tests only: the files of a session whose two ends are in this process, without a line between them.
 namespace app {
 
-// One end. What it says goes through its bytes, as between computers.
-class test_end_t final : public quiet_session_t {
+class test_end_t final : public feature_end_t<files_t> {
 public:
-    test_end_t(worker_pool_t& pool, config_store_t& settings, session_side_t side)
-        : side_(side), process_{.settings = settings, .pool = pool, .ui = ui, .x11 = *no_x11()},
-          choices_(settings, [] {}), strand_(pool.workers()) {
-        ui.start("ui");
-        files = std::make_unique<files_t>(*this);
-        session_feature_t& feature = *files;
-        for (record_handler_t& handler : feature.peer_handlers()) {
-            handler.call = [this, call = handler.call](const ref_ptr<packet_t>& record) {
-                if (const auto request = packet_cast<peer::file_request_t>(record); request && on_request_) {
-                    on_request_(*request);
-                    return true;
-                }
-                return !is_active_ || call(record);
-            };
-            receiver_.add_handler(std::move(handler));
-        }
-    }
-    ~test_end_t() {
-        set_active(false);
-        ui.send([this] { files = nullptr; });
-        ui.stop();
-    }
+    using feature_end_t::feature_end_t;
 
-    void set_other(test_end_t* other) {
-        const std::lock_guard guard(mutex_);
-        other_ = other;
-    }
-    void set_active(bool on) {
-        strand_.send([this, on] {
-            if (std::exchange(is_active_, on) != on)
-                static_cast<session_feature_t&>(*files).set_active(on);
+    void answer_instead(const callable_t<void(const peer::file_request_t&)>& call) { // or the feature again
+        take_instead([call](const ref_ptr<packet_t>& record) {
+            const auto request = call ? packet_cast<peer::file_request_t>(record) : nullptr;
+            if (request)
+                call(*request);
+            return request != nullptr;
         });
     }
-    // The line takes no more content of files when it has carried that.
-    void set_limit(uint64_t data_bytes) {
-        limit_ = data_bytes;
-        strand_.send([this] {
-            if (is_active_)
-                static_cast<session_feature_t&>(*files).on_line_changed();
-        });
-    }
-    // In place of the feature, on the strand. None: it does so itself again.
-    void answer_instead(const callable_t<void(const peer::file_request_t&)>& call) {
-        strand_.send([&] { on_request_ = call; });
-    }
-    void say(const peer::record_t& record) { send(record, 0); } // as a program of its own would
-    uint64_t data_bytes() const { return data_bytes_; }         // of the records with files
 
-    session_side_t side() const override { return side_; }
-    const process_t& process() const override { return process_; }
-    peer_choices_t& choices() override { return choices_; }
-    void send(const peer::record_t& record, uint8_t /*key*/) override {
-        byte_fifo_t bytes;
-        byte_writer_be_t writer(bytes);
-        prot_write_typed(record, writer);
-        if (record.channel() == peer::file_request_t::data_channel)
-            data_bytes_ += bytes.size();
-        const std::lock_guard guard(mutex_);
-        if (!other_)
-            return;
-        other_->strand_.post([other = other_, blob = blob_t(bytes.unread())] {
-            other->receiver_.deliver([&](const prot_registry_t& records) {
-                byte_reader_be_t reader(blob);
-                reader.share(blob);
-                return records.read(reader);
-            });
-        });
-    }
-    bool has_room(uint32_t channel) const override {
-        return channel != peer::file_request_t::data_channel || data_bytes_ < limit_;
-    }
-    strand_t& strand() override { return strand_; }
-
-    msg_loop_t ui;
-    std::unique_ptr<files_t> files;
-
-private:
-    static x_dispatcher_t* no_x11() { // files need none
-        alignas(x_dispatcher_t) static std::byte nothing[sizeof(x_dispatcher_t)];
-        return reinterpret_cast<x_dispatcher_t*>(nothing);
-    }
-
-    const session_side_t side_;
-    const process_t process_;
-    peer_choices_t choices_;
-    std::mutex mutex_; // guards the next one
-    test_end_t* other_ = nullptr;
-    std::atomic<uint64_t> limit_ = UINT64_MAX;
-    std::atomic<uint64_t> data_bytes_ = 0;
-    bool is_active_ = false; // only for the strand, as the next one
-    callable_t<void(const peer::file_request_t&)> on_request_;
-    record_receiver_t receiver_;
-    strand_t strand_;
+    files_t* const files = feature.get();
 };
 
 // A viewer with the folder "here", and a host with "there".

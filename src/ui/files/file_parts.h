@@ -9,4 +9,6 @@ namespace app {
 std::unique_ptr<session_panel_t> file_page(session_view_t& view);
 std::unique_ptr<caller_panel_t> file_column(config_store_t& settings);
 
+std::unique_ptr<session_piece_t> clipboard_icon(session_view_t& view); // the other computer's copied files
+
 } // namespace app

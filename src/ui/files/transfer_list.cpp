@@ -27,6 +27,8 @@ constexpr color_t done_red = rgb(0xEC, 0x1C, 0x24), rest_red = rgb(0x86, 0x52, 0
 constexpr color_t rule_color = rgb(0xA0, 0xA0, 0xA0);
 
 string_t title_of(const transfer_t& transfer) {
+    if (transfer.kind == kind_t::clipboard)
+        return tr("kl.accept.file_from_clipboard");
     if (transfer.files + transfer.folders == 1 && transfer.first)
         return shown_file_name(transfer.first->path);
     string_t title;
@@ -57,6 +59,8 @@ string_t tooltip_of(const transfer_t& transfer) {
 
 // "1.00 MiB / 4.00 MiB (25.0%)", or of a deletion "1 / 4 (25.0%)".
 string_t progress_of(const transfer_t& transfer, double part) {
+    if (transfer.kind == kind_t::clipboard)
+        return transfer.state == state_t::done ? "100%" : "";
     if (transfer.kind == kind_t::remove)
         return string_format(
             "%u / %u (%.1f%%)", transfer.done_items, transfer.files + transfer.folders, part * 100);
@@ -67,20 +71,22 @@ string_t progress_of(const transfer_t& transfer, double part) {
 }
 
 string_t state_of(const transfer_t& transfer) {
-    const string_t name = tr(transfer.kind == kind_t::remove    ? "kl.file_browser.menu.delete"
-                             : transfer.kind == kind_t::receive ? "kl.file_browser.menu.download"
-                                                                : "kl.file_browser.menu.upload");
+    const string_t name = tr(transfer.kind == kind_t::remove ? "kl.file_browser.menu.delete"
+                             : transfer.kind == kind_t::send ? "kl.file_browser.menu.upload"
+                                                             : "kl.file_browser.menu.download");
     switch (transfer.state) {
     case state_t::walking:
         return tr("kl.file_op_info.state.waiting");
     case state_t::running: {
         if (transfer.kind == kind_t::remove)
             return tr("kl.file_op_info.state.deleting");
-        const string_t speed = size_text(static_cast<uint64_t>(transfer.bytes_per_second())) + "/s";
+        const string_t how_far = transfer.kind == kind_t::clipboard
+                                     ? string_format("%.2f%%", transfer.progress() * 100)
+                                     : size_text(static_cast<uint64_t>(transfer.bytes_per_second())) + "/s";
         return string_format(
-            runtime_format(tr(transfer.kind == kind_t::receive ? "kl.file_op_info.state.downloading"
-                                                               : "kl.file_op_info.state.uploading")),
-            speed);
+            runtime_format(tr(transfer.kind == kind_t::send ? "kl.file_op_info.state.uploading"
+                                                            : "kl.file_op_info.state.downloading")),
+            how_far);
     }
     case state_t::done:
         return string_format("%s (%s)", tr("kl.file_op_info.state.finished"), name);
@@ -161,9 +167,9 @@ void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
     item.part = transfer.state == state_t::done ? 1 : transfer.progress();
     item.has_failures = transfer.state == state_t::failed && transfer.error == io_ok;
     if (!item.badge)
-        item.badge = transfer.kind == kind_t::remove    ? "cross"
-                     : transfer.kind == kind_t::receive ? "download"
-                                                        : "upload";
+        item.badge = transfer.kind == kind_t::remove ? "cross"
+                     : transfer.kind == kind_t::send ? "upload"
+                                                     : "download";
     if (transfer.first && (!item.icon.is_set() || item.has_several != transfer.last.has_value())) {
         item.has_several = transfer.last.has_value();
         item.icon =
@@ -172,7 +178,7 @@ void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
     if (transfer.state == state_t::none || transfer.state == state_t::asking)
         return;
     item.title = title_of(transfer);
-    if (transfer.first)
+    if (transfer.first && transfer.kind != kind_t::clipboard)
         item.tooltip = tooltip_of(transfer);
     item.progress = progress_of(transfer, item.part);
     item.state = state_of(transfer);

@@ -1,8 +1,10 @@
 // clipboard_helper SIDE FINGERPRINT ...: a process with a session for each pair, which have nothing but the
-// clipboard. What they send and receive goes through descriptor 3 in the frames of test_clipboards.h.
+// clipboard. What they send and receive goes through descriptor 3 in the frames of test_clipboards.h. Files
+// come to the home folder.
 
 #include <cstring>
 
+#include "base/files/directories.h"
 #include "base/threads/thread.h"
 #include "config/resources.h"
 #include "feature/quiet_session.h"
@@ -35,6 +37,7 @@ public:
         strand_.send([this] { set_active(false); });
         clipboard_.reset();
     }
+    void take_files() { clipboard_->take_files(); }
     void on_frame(test_frame_t::kind_t kind, const blob_t& bytes) {
         strand_.post([this, kind, bytes] {
             if (kind == test_frame_t::right) {
@@ -88,6 +91,9 @@ private:
 int run(int count, char** arguments) {
     if (const char* const log = std::getenv("CLIPBOARD_LOG"))
         log_set_file_path(log);
+    directories_t directories;
+    directories.download = std::getenv("HOME");
+    dirs_setup(directories);
     gtk_thread_t ui;
     config_store_t settings;
     settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
@@ -106,6 +112,8 @@ int run(int count, char** arguments) {
         while (const auto frame = read_frame(3)) {
             if (frame->kind == test_frame_t::copy)
                 ui.post([text = string_from_blob(frame->bytes)] { copy_text(text); });
+            else if (frame->kind == test_frame_t::take)
+                ui.post([&session = *sessions.at(frame->session)] { session.take_files(); });
             else
                 sessions.at(frame->session)->on_frame(frame->kind, frame->bytes);
         }

@@ -19,6 +19,7 @@ constexpr size_t max_reads = 16;      // so many programs may hang
 
 constexpr const char* origin_form = "application/x-kelvane-origin";
 constexpr const char* file_form = "text/uri-list";
+constexpr const char* copied_files_form = "x-special/gnome-copied-files"; // some file managers know only that
 constexpr const char* picture_form = "image/png";
 constexpr const char* text_forms[] = {"UTF8_STRING", "text/plain;charset=utf-8", "STRING"};
 
@@ -60,6 +61,15 @@ void forget_older_losses() {
 bool has_files(std::span<const uint8_t> uris) {
     const char_view_t text = text_of(uris);
     return text.starts_with("file://") || text.find("\nfile://") != char_view_t::npos;
+}
+
+// "copy", then the same without a line's end behind the last one.
+std::string copied_files_text(char_view_t uris) {
+    std::string text = "copy\n" + std::string(uris);
+    std::erase(text, '\r');
+    while (text.ends_with('\n'))
+        text.pop_back();
+    return text;
 }
 
 std::string utf8_from_latin1(char_view_t text) {
@@ -112,6 +122,7 @@ void desktop_clipboard_t::on_owner_change() {
     if (has_offer())
         return;
     drop_read();
+    ++changes_;
     held_ = {};
     is_awaited_ = true;
     for (listener_t* const listener : std::vector(listeners_))
@@ -153,7 +164,7 @@ void desktop_clipboard_t::read_content(const std::vector<std::string>& forms) {
         std::erase(others, file_form);
         return reads_.back()->ask(file_form, [this, others](const byte_fifo_t* uris) {
             if (uris && has_files(uris->unread()))
-                tell({}); // files aren't sent, nor are their names in place of them
+                tell(copied_t(copied_t::files, blob_t(uris->unread()), origin_));
             else
                 read_content(others);
         });
@@ -197,29 +208,40 @@ void desktop_clipboard_t::put(const copied_t& copied) {
         return;
     using offered_t = std::shared_ptr<const copied_t>;
     GtkTargetList* const list = gtk_target_list_new(nullptr, 0);
-    if (copied.kind == copied_t::picture)
-        gtk_target_list_add(list, gdk_atom_intern_static_string(picture_form), 0, 0);
-    else
-        gtk_target_list_add_text_targets(list, 0);
-    enum { content, origin };
-    gtk_target_list_add(list, gdk_atom_intern_static_string(origin_form), 0, origin);
+    enum { content, origin, copied_files };
+    const auto add = [&](const char* form, guint number) {
+        gtk_target_list_add(list, gdk_atom_intern_static_string(form), 0, number);
+    };
+    if (copied.kind == copied_t::picture) {
+        add(picture_form, content);
+    } else if (copied.kind == copied_t::files) {
+        add(file_form, content);
+        add(copied_files_form, copied_files);
+    } else {
+        gtk_target_list_add_text_targets(list, content);
+    }
+    add(origin_form, origin);
     gint count = 0;
     GtkTargetEntry* const targets = gtk_target_table_new_from_list(list, &count);
 
     const auto give = [](GtkClipboard*, GtkSelectionData* answer, guint form, gpointer data) {
         const copied_t& given = **static_cast<offered_t*>(data);
-        const auto size = static_cast<gint>(given.bytes.size());
-        if (form == origin)
+        const char_view_t bytes = text_of(given.bytes);
+        const auto set = [&](char_view_t text) {
             gtk_selection_data_set(answer,
                                    gtk_selection_data_get_target(answer),
                                    8,
-                                   reinterpret_cast<const guchar*>(given.origin.c_str()),
-                                   static_cast<gint>(given.origin.length()));
-        else if (given.kind == copied_t::picture)
-            gtk_selection_data_set(
-                answer, gtk_selection_data_get_target(answer), 8, given.bytes.data(), size);
+                                   reinterpret_cast<const guchar*>(text.data()),
+                                   static_cast<gint>(text.size()));
+        };
+        if (form == origin)
+            set(given.origin);
+        else if (form == copied_files)
+            set(copied_files_text(bytes));
+        else if (given.kind == copied_t::text)
+            gtk_selection_data_set_text(answer, bytes.data(), static_cast<gint>(bytes.size()));
         else
-            gtk_selection_data_set_text(answer, reinterpret_cast<const gchar*>(given.bytes.data()), size);
+            set(bytes);
     };
     const auto forget = [](GtkClipboard*, gpointer data) { delete static_cast<offered_t*>(data); };
 
@@ -232,6 +254,7 @@ void desktop_clipboard_t::put(const copied_t& copied) {
         gtk_clipboard_set_can_store(clipboard(), nullptr, 0); // it outlives this process
         offered_ = known;
         held_ = copied.id;
+        ++changes_;
         drop_read();
     }
     gtk_target_table_free(targets, count);

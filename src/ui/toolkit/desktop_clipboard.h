@@ -28,6 +28,7 @@ public:
     void remove(listener_t& listener) override;
     void put(const copied_t& copied) override;
     void clear(const copied_t::id_t& id) override;
+    uint32_t changes() const override { return changes_; }
 
 private:
     bool has_offer() const; // the clipboard holds what put() has brought
@@ -41,6 +42,7 @@ private:
     const log_source_t log_{"desktop's clipboard"};
     std::vector<listener_t*> listeners_;
     unsigned long signal_ = 0;
+    uint32_t changes_ = 0;
     std::weak_ptr<const copied_t> offered_;                // by put(), for as long as the clipboard holds it
     copied_t::id_t held_;                                  // what it holds, as far as that is known
     string_t origin_;                                      // of what is being read

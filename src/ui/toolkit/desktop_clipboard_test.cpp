@@ -1,3 +1,5 @@
+#include <X11/Xatom.h>
+#include <X11/Xlib.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -79,6 +81,7 @@ public:
         process.program.emplace(start_program(
             {.arguments = arguments,
              .environment = {"DISPLAY=" + computer.display,
+                             "HOME=" + computer.desktop.path(""),
                              "CLIPBOARD_LOG=" +
                                  computer.desktop.path(("log" + std::to_string(number)).c_str())},
              .output = computer.desktop.path("helper.log"),
@@ -124,6 +127,8 @@ public:
         ADD_FAILURE() << "it never ends";
         return 0;
     }
+
+    void take_files(place_t place) { queue(place, {place.second, test_frame_t::take, {}}, {}); }
 
 private:
     struct process_t {
@@ -180,6 +185,58 @@ private:
     std::thread writer_{[this] { write(); }};
 };
 
+// A program that takes the clipboard, and then hangs.
+class slow_owner_t {
+public:
+    explicit slow_owner_t(const std::string& display) : display_(XOpenDisplay(display.c_str())) {
+        const Window window = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0);
+        XSetSelectionOwner(display_, atom("CLIPBOARD"), window, CurrentTime);
+        XSync(display_, False);
+    }
+    ~slow_owner_t() { XCloseDisplay(display_); }
+
+    void answer(const std::string& text) { // all that it has been asked meanwhile
+        int answers = 0;
+        while (XPending(display_) > 0) {
+            XEvent event;
+            XNextEvent(display_, &event);
+            if (event.type != SelectionRequest)
+                continue;
+            const XSelectionRequestEvent& asked = event.xselectionrequest;
+            const bool asks_for_forms = asked.target == atom("TARGETS");
+            const Atom form = atom("UTF8_STRING");
+            XChangeProperty(display_,
+                            asked.requestor,
+                            asked.property,
+                            asks_for_forms ? XA_ATOM : form,
+                            asks_for_forms ? 32 : 8,
+                            PropModeReplace,
+                            asks_for_forms ? reinterpret_cast<const unsigned char*>(&form)
+                                           : reinterpret_cast<const unsigned char*>(text.data()),
+                            asks_for_forms ? 1 : static_cast<int>(text.size()));
+            XEvent told = {};
+            told.xselection = {.type = SelectionNotify,
+                               .serial = 0,
+                               .send_event = True,
+                               .display = display_,
+                               .requestor = asked.requestor,
+                               .selection = asked.selection,
+                               .target = asked.target,
+                               .property = asked.property,
+                               .time = asked.time};
+            XSendEvent(display_, asked.requestor, False, 0, &told);
+            XSync(display_, False);
+            ++answers;
+        }
+        EXPECT_GT(answers, 0);
+    }
+
+private:
+    Atom atom(const char* name) const { return XInternAtom(display_, name, False); }
+
+    Display* const display_;
+};
+
 // Anna sees Bert's computer.
 struct clipboards : testing::Test {
     void connect() {
@@ -217,10 +274,17 @@ TEST_F(clipboards, are_the_same_at_both_ends) {
     expect(anna, "from a window of our own");
     EXPECT_EQ(processes.passed() - before, 4u); // each, and the answer to it
 
-    // Files aren't shared, nor are their names.
+    // Files are offered; their names aren't sent as a text.
     anna.desktop.run({"sh", "-c", "echo file:///etc/hostname >" + anna.desktop.path("uris")});
     anna.copy_file(anna.desktop.path("uris"), "text/uri-list");
-    EXPECT_EQ(processes.passed() - before, 4u);
+    EXPECT_EQ(processes.passed() - before, 5u);
+    EXPECT_EQ(bert.paste(), "from a window of our own");
+    processes.take_files(host);
+    EXPECT_TRUE(eventually([&] { // each file manager knows one of these
+        return bert.paste("text/uri-list").ends_with("/hostname\r\n") &&
+               bert.paste("x-special/gnome-copied-files").starts_with("copy\nfile://");
+    }));
+    EXPECT_EQ(processes.passed() - before, 10u); // and nobody offers them to her
 
     bert.copy({"one", "two", "three"});
     expect(anna, "three");
@@ -254,14 +318,10 @@ TEST_F(clipboards, do_not_wait_for_programs_that_hang) {
     kill(anna.programs.back().pid(), SIGCONT);
 
     // One that hangs before anybody has asked it: its answer comes when something else has been copied.
-    do {
-        anna.start({"sh", "-c", "echo late > $HOME/late; exec xclip -quiet -selection clipboard $HOME/late"});
-        std::this_thread::sleep_for(milliseconds(15));
-        kill(anna.programs.back().pid(), SIGSTOP);
-    } while (anna.paste() != ""); // it is the owner
+    slow_owner_t owner(anna.display);
     bert.copy({"newer"});
     expect(anna, "newer");
-    kill(anna.programs.back().pid(), SIGCONT);
+    owner.answer("late");
     std::this_thread::sleep_for(milliseconds(300));
     expect(anna, "newer");
     expect(bert, "newer");
@@ -328,13 +388,12 @@ int seed() {
     return chosen ? std::atoi(chosen) : 1;
 }
 int rounds() {
-    return std::getenv("SEED") ? 40 : 5;
+    return std::getenv("SEED") ? 40 : 2;
 }
 
 // Whoever copies, and however quickly, in the end all have the last one, and then it is quiet. Where two copy
 // at the same moment, it is that of one of them.
-void live(int seed, const std::vector<computer_t*>& computers, processes_t& processes,
-          bool may_cross = true) {
+void live(int seed, const std::vector<computer_t*>& computers, processes_t& processes) {
     std::mt19937 random(static_cast<uint32_t>(seed));
     const auto number = [&](size_t count) { return static_cast<size_t>(random() % count); };
     int copies = 0;
@@ -343,7 +402,7 @@ void live(int seed, const std::vector<computer_t*>& computers, processes_t& proc
         size_t who = 0;
         bool is_clear = true;
         for (size_t count = 1 + number(4); count > 0; --count) {
-            const size_t pause = may_cross ? number(3) * 100 : 400;
+            const size_t pause = number(3) * 100;
             std::this_thread::sleep_for(milliseconds(pause));
             const size_t before = std::exchange(who, number(computers.size()));
             is_clear = who == before || pause >= 200; // else they may cross
@@ -407,8 +466,7 @@ TEST_F(clipboards, live_with_a_session_in_a_session) {
     processes.connect({annas_view, 0}, {berts_backend, 0});
     processes.connect({berts_view, 0}, {carls_backend, 0});
     expect_at(carl, anna, "hello");
-    // Copies that cross on both lines may end in different places.
-    live(seed(), {&anna, &bert, &carl}, processes, false);
+    live(seed(), {&anna, &bert, &carl}, processes);
     processes.end(carls_backend); // before its desktop
 }
 

@@ -17,6 +17,7 @@ struct test_frame_t {
         record, // from or for the other end of the session
         right,  // to use the clipboard: 1 or 0
         copy,   // this text, in a window of its own
+        take,   // the files that are offered
     };
     uint8_t session;
     kind_t kind;
