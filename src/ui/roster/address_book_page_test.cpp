@@ -64,6 +64,11 @@ TEST_F(address_book_page, is_filled_and_found_again) {
         desktop.click("There is no address book yet.");
         desktop.click("Create new Address Book...");
         desktop.wait_for("New Name:");
+        desktop.press("Escape"); // which loses nothing
+        desktop.wait_for("123456789;office@kl;10.0.0.1");
+        desktop.click("There is no address book yet.");
+        desktop.click("Create new Address Book...");
+        desktop.wait_for("New Name:");
         desktop.type("Work");
         desktop.press("Return");
         desktop.wait_for("123456789;office@kl;10.0.0.1");
@@ -175,6 +180,176 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.wait_for("Zoe"); // in its field again
         desktop.press("Return");
         desktop.wait_for("Zoe, 100000002, Offline");
+    });
+}
+
+void add_names(GtkWidget* widget, void* names) { // its texts and tooltips
+    gchar* const tooltip = gtk_widget_get_tooltip_text(widget);
+    *static_cast<std::string*>(names) += tooltip ? tooltip : "";
+    g_free(tooltip);
+    if (GTK_IS_LABEL(widget))
+        *static_cast<std::string*>(names) += gtk_label_get_text(GTK_LABEL(widget));
+    else if (GTK_IS_CONTAINER(widget))
+        gtk_container_foreach(GTK_CONTAINER(widget), add_names, names);
+}
+
+TEST_F(address_book_page, needs_no_mouse) {
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto focus = [&] {
+            return ask([&] {
+                GtkWidget* widget = gtk_window_get_focus(GTK_WINDOW(gtk_widget_get_toplevel(content.gtk())));
+                std::string names;
+                for (; widget && names.empty(); widget = gtk_widget_get_parent(widget))
+                    add_names(widget, &names);
+                return names;
+            });
+        };
+        const auto go_to = [&](const std::string& text) {
+            std::string seen;
+            for (int step = 0; step < 40; ++step) {
+                const std::string now = focus();
+                if (now.find(text) != std::string::npos)
+                    return;
+                seen += "\n" + now;
+                desktop.press("Tab");
+            }
+            throw std::runtime_error("No key leads to " + text + ":" + seen);
+        };
+        const auto press = [&](std::initializer_list<const char*> keys) {
+            for (const char* const key : keys)
+                desktop.press(key);
+        };
+        go_to("Add Entry...");
+        press({"space"});
+        desktop.wait_for("There is no address book yet.");
+        press({"space"});
+        desktop.wait_for("Create new Address Book...");
+        press({"Down", "Return"});
+        desktop.wait_for("New Name:");
+        desktop.type("Work");
+        press({"Return"});
+        desktop.wait_for("New Address:");
+        desktop.type("123456789;10.0.0.1;5");
+        press({"Tab"});
+        desktop.type("Anna;Berta;Carla");
+        press({"Return"});
+        desktop.wait_for("Anna, 123456789, Offline");
+
+        go_to("Search");
+        press({"Down", "Home", "shift+Down", "Menu"}); // Anna and Berta
+        desktop.wait_for("Manage Tags");
+        press({"End", "Up", "Up", "Up", "Up", "Return"});
+        desktop.wait_for("Tags for Anna, Berta");
+        desktop.type("north");
+        press({"Return"});
+        desktop.wait_for("north");
+        press({"Escape"});
+        desktop.wait_for("north 2");
+        go_to("Find a tag");
+        press({"Tab", "Home", "space"});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Carla, 5, Offline"); }));
+        go_to("Show all entries");
+        press({"space"});
+        desktop.wait_for("Carla, 5, Offline");
+
+        go_to("Kelvane ID");
+        press({"space"});
+        go_to("Search");
+        press({"Down", "Home", "F2", "ctrl+a"});
+        desktop.type("Zoe");
+        press({"Return"});
+        EXPECT_TRUE(eventually([&] { return names() == "Zoe Berta Carla "; })) << names();
+        go_to("Search");
+        desktop.type("car");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Berta, 10.0.0.1, Not Monitored"); }));
+        press({"Return", "Return"});
+        EXPECT_TRUE(eventually([&] { return calls == "5 "; })) << calls;
+    });
+}
+
+// At each form, the relay refuses first. Then it is silent until it dies, then it dies after it has agreed.
+TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
+    relay.add(relay.add_book("Work"), {test_item("Anna", 100000001)});
+    relay.add_book("Yard");
+    open_page();
+    const auto books = [&] {
+        std::string all;
+        for (const auto& each : relay.account.books) {
+            all += std::string(each.head.book_name.c_str()) + ":";
+            for (const roster_item_t& item : each.items) {
+                all += " " + std::string(display_text(item).c_str());
+                for (const string_t& tag : item.tags)
+                    all += std::string("#") + tag.c_str();
+            }
+            all += "\n";
+        }
+        return all;
+    };
+    const struct {
+        std::vector<const char*> clicks; // that open it; the last but one by the right button
+        const char *sign, *typed, *books;
+    } forms[] = {
+        {{"Work", "Create new Address Book..."}, "New Name:", "Cellar", "Work: Anna\nYard:\nCellar:\n"},
+        {{"Cellar", "Manage Address Books..."}, "Apply", "Base", "Work: Anna\nYard:\nBase:\n"},
+        {{"Add Entry..."}, "New Address:", "10.0.0.1", "Work: Anna\nYard:\nBase: 10.0.0.1\n"},
+        {{"10.0.0.1, Not Monitored", "Manage Tags"},
+         "Available Tags",
+         "new",
+         "Work: Anna\nYard:\nBase: 10.0.0.1#new\n"},
+        {{"new 1", "Rename"}, "New Name:", "old", "Work: Anna\nYard:\nBase: 10.0.0.1#old\n"},
+        {{"10.0.0.1, Not Monitored", "Move to Address Book..."},
+         "New Address:",
+         "10.0.0.1",
+         "Work: Anna 10.0.0.1#old\nYard:\nBase:\n"},
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        const auto shows = [&](const std::string& part) {
+            return eventually([&] {
+                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
+                    return shown.text.find(part) != std::string::npos;
+                });
+            });
+        };
+        const auto set = [](auto&& change) { test_windows().thread.send(change); };
+        for (const auto& [clicks, sign, typed, wanted] : forms) {
+            SCOPED_TRACE(clicks.back());
+            const std::string before = ask(books);
+            const bool has_menu = clicks.size() == 2 && std::string(clicks[0]).find("1") != std::string::npos;
+            for (const char* const text : clicks)
+                desktop.click(text, has_menu && text == clicks.front() ? 3 : 1);
+            desktop.wait_for(sign);
+            if (std::string(clicks.back()).starts_with("Move"))
+                desktop.press("Tab"); // from the choice of a book
+            desktop.press("ctrl+a");
+            desktop.type(typed);
+            set([&] { relay.refusal = vorlix_roster_limit; });
+            desktop.press("Return");
+            EXPECT_TRUE(shows("has failed"));
+            EXPECT_TRUE(desktop.shows(typed));
+            set([&] {
+                relay.refusal = result_success;
+                relay.is_silent = true;
+            });
+            desktop.press("Return");
+            desktop.wait_for("Waiting for the answer of the server...");
+            set([&] {
+                relay.is_silent = false;
+                set_service(false);
+                set_service(true);
+            });
+            EXPECT_TRUE(shows("Kelvane is not connected to the server."));
+            EXPECT_TRUE(desktop.shows(typed));
+            EXPECT_EQ(ask(books), before);
+            set([&] { relay.loses_answers = true; });
+            desktop.press("Return");
+            EXPECT_TRUE(eventually([&] { return ask(books) == wanted; })) << ask(books);
+            set([&] { relay.loses_answers = false; });
+            if (clicks.back() == std::string("Manage Tags"))
+                desktop.press("Escape");
+            desktop.wait_for("Add Entry...");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows(sign); }));
+        }
     });
 }
 

@@ -7,7 +7,7 @@ namespace app {
 book_form_t::book_form_t(entry_actions_t& of, const form_style_t& style)
     : dialog_t({.drawing = {"phone_book", 48, strong_blue}, .title = tr(style.title), .width = style.width}),
       of_(of), ok_(tr(style.ok), {this, &book_form_t::accept}, filled(accept_green)),
-      cancel_(style.cancel ? tr(style.cancel) : string_t(), {this, &dialog_t::close}, dialog_button),
+      cancel_(style.cancel ? tr(style.cancel) : string_t(), {this, &book_form_t::cancel}, dialog_button),
       patience_([this] {
           patience_.stop();
           trouble_.set_color(dark_grey);
@@ -18,12 +18,12 @@ book_form_t::book_form_t(entry_actions_t& of, const form_style_t& style)
     show_own_buttons();
     cancel_.set_visible(style.cancel != nullptr);
     trouble_.set_visible(false);
-    on_escape({this, &dialog_t::close});
+    on_escape({this, &book_form_t::cancel});
 }
 
 void book_form_t::connect(entry_t& field) {
     field.on_enter({this, &book_form_t::accept});
-    field.on_escape({this, &dialog_t::close});
+    field.on_escape({this, &book_form_t::cancel});
     field.on_change({this, &book_form_t::check});
 }
 
@@ -32,14 +32,18 @@ void book_form_t::check() {
 }
 
 void book_form_t::accept() {
-    constexpr uint32_t patience_ms = 1000;
     if (is_waiting_ || !is_complete())
         return;
     is_waiting_ = true;
-    trouble_.set_visible(false);
-    patience_.start(patience_ms);
+    wait();
     check();
     send();
+}
+
+void book_form_t::wait() {
+    constexpr uint32_t patience_ms = 1000;
+    trouble_.set_visible(false);
+    patience_.start(patience_ms);
 }
 
 void book_form_t::ask_first() {
@@ -49,6 +53,7 @@ void book_form_t::ask_first() {
 }
 
 void book_form_t::tell(const string_t& trouble) {
+    patience_.stop();
     trouble_.set_color(alert_red);
     trouble_.set_text(trouble);
     trouble_.set_visible(!trouble.is_empty());
@@ -56,7 +61,6 @@ void book_form_t::tell(const string_t& trouble) {
 
 void book_form_t::take_answer(const string_t& trouble) {
     is_waiting_ = false;
-    patience_.stop();
     tell(trouble);
     check();
     if (trouble.is_empty())

@@ -33,18 +33,21 @@ protected:
     void check();                 // whether it's complete now: else its OK is grey
     void accept();
     void ask_first(); // within send(): the user still has to say something
+    void wait();      // says so, if the answer takes long
     void tell(const string_t& trouble);
     void show_own_buttons() { set_buttons(ok_, cancel_); }
 
     virtual bool is_complete() const { return true; }
     virtual void send() { close(); }   // and answer() later
     virtual void finish() { close(); } // the relay has agreed
+    virtual void cancel() { close(); } // the user has changed his mind
 
     address_books_t& books() const { return of_.frame.computers().books; }
     // The user may close the form before the relay answers.
+    std::weak_ptr<char> life() const { return life_; }
     template <class Call>
     auto while_there(Call&& call) const {
-        return [call = std::forward<Call>(call), life = std::weak_ptr(life_)](const auto&... args) {
+        return [call = std::forward<Call>(call), life = life()](const auto&... args) {
             if (!life.expired())
                 call(args...);
         };
@@ -66,7 +69,7 @@ private:
 };
 
 void show_new_book_form(entry_actions_t& of,
-                        callable_t<void(uint64_t book)> made = {});        // else it is selected
+                        callable_t<void(uint64_t book)> then = {});        // 0: none. Else it is selected
 void show_books_form(entry_actions_t& of);                                 // to rename and delete them
 void show_add_form(entry_actions_t& of, const roster_items_t& items = {}); // to a book
 void show_move_form(entry_actions_t& of, const roster_items_t& items);     // from the current one to another

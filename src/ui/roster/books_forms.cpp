@@ -10,8 +10,8 @@ namespace {
 
 class new_book_form_t final : public book_form_t {
 public:
-    new_book_form_t(entry_actions_t& of, callable_t<void(uint64_t)> made)
-        : book_form_t(of, {.title = "kl.abook.menu.add"}), made_(std::move(made)) {
+    new_book_form_t(entry_actions_t& of, callable_t<void(uint64_t)> then)
+        : book_form_t(of, {.title = "kl.abook.menu.add"}), then_(std::move(then)) {
         set_fields(row({.spacing = 5}, label(tr("kl.abook.dlg.new_name")), grow(name_)));
         connect(name_);
     }
@@ -26,16 +26,17 @@ private:
                          }));
     }
     void finish() override {
-        const callable_t<void(uint64_t)> made = made_;
-        const uint64_t book = book_;
-        if (!made)
-            books().select(book);
-        close();
-        if (made)
-            made(book);
+        if (!then_)
+            books().select(book_);
+        go_on(book_);
+    }
+    void cancel() override { go_on(0); }
+    void go_on(uint64_t book) {
+        const callable_t<void(uint64_t)> then = then_; // it may show another form in place of this one
+        then ? then(book) : close();
     }
 
-    const callable_t<void(uint64_t)> made_;
+    const callable_t<void(uint64_t)> then_;
     uint64_t book_ = 0;
     entry_t name_;
 };
@@ -148,8 +149,8 @@ private:
 
 } // namespace
 
-void show_new_book_form(entry_actions_t& of, callable_t<void(uint64_t)> made) {
-    of.dialogs.show_dialog(std::make_unique<new_book_form_t>(of, std::move(made)));
+void show_new_book_form(entry_actions_t& of, callable_t<void(uint64_t)> then) {
+    of.dialogs.show_dialog(std::make_unique<new_book_form_t>(of, std::move(then)));
 }
 
 void show_books_form(entry_actions_t& of) {

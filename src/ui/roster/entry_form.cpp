@@ -73,7 +73,7 @@ private:
             {.text = tr("kl.abook.menu.add"), .drawing = {"plus"}, .chosen = [this] { create_book(); }});
         return items;
     }
-    // And then goes on with what is here.
+    // And then goes on with what is here, also without a new one.
     void create_book();
 
     bool is_complete() const override { return book_ != 0 && !addresses_.text().is_empty(); }
@@ -161,11 +161,11 @@ void show_entry_form(entry_actions_t& of, bool moves, const roster_items_t& item
 }
 
 void entry_form_t::create_book() {
-    typed_t typed = {addresses_.text(), names_.text()};
+    const typed_t typed = {addresses_.text(), names_.text(), book_};
     show_new_book_form(of_, [&of = of_, moves = moves_, given = given_, typed](uint64_t book) {
-        if (!moves)
+        if (!moves && book != 0)
             of.frame.computers().books.select(book);
-        show_entry_form(of, moves, given, {typed.addresses, typed.names, book});
+        show_entry_form(of, moves, given, {typed.addresses, typed.names, book != 0 ? book : typed.book});
     });
 }
 

@@ -8,7 +8,8 @@ namespace app {
 
 filter_bar_t::filter_bar_t(callable_t<void(const string_t&)> removed, callable_t<void()> reset)
     : removed_(std::move(removed)),
-      tag_row_({.spacing = 5, .border = 3}, centered(label(tr("kl.abook.filter.hint.tags"))), grow(tags_)),
+      tag_row_({.spacing = 5, .border = 3},
+               aligned(0, 0, column({.border = 4}, label(tr("kl.abook.filter.hint.tags")))), grow(tags_)),
       text_row_({.spacing = 5, .border = 5}, centered(label(tr("kl.abook.filter.hint.text"))), grow(text_)) {
     auto all = button("", std::move(reset), flat_tool("cross"));
     all->set_tooltip(tr("kl.abook.filter.reset"));

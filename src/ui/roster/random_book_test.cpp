@@ -134,7 +134,8 @@ protected:
     std::optional<address_book_page_t> page;
 
 private:
-    std::minstd_rand random_{1};
+    std::minstd_rand random_{std::getenv("SEED") ? static_cast<uint32_t>(std::atoi(std::getenv("SEED")))
+                                                 : 1u};
 };
 
 TEST_F(random_book, leaves_the_page_in_order) {

@@ -118,19 +118,26 @@ private:
             change(tag, true);
     }
     void change(const string_t& tag, bool is_added) {
-        const auto done = while_there([this, tag, is_added](const string_t& trouble) {
-            tell(trouble);
-            if (!trouble.is_empty())
-                return;
-            if (is_added && new_tag_.text() == tag)
-                new_tag_.set_text("");
-            for (roster_item_t& item : items_) { // those that this page doesn't show
-                item.tags.remove(tag);
-                if (is_added)
-                    item.tags.append(tag);
-            }
-            refresh();
-        });
+        const auto done =
+            of_.while_there([&of = of_, life = life(), this, tag, is_added](const string_t& trouble) {
+                if (life.expired()) { // he has closed it already
+                    if (!trouble.is_empty())
+                        of.tell(trouble);
+                    return;
+                }
+                tell(trouble);
+                if (!trouble.is_empty())
+                    return;
+                if (is_added && new_tag_.text() == tag)
+                    new_tag_.set_text("");
+                for (roster_item_t& item : items_) { // those that this page doesn't show
+                    item.tags.remove(tag);
+                    if (is_added)
+                        item.tags.append(tag);
+                }
+                refresh();
+            });
+        wait();
         if (is_added)
             books().tag(items_, {tag}, done);
         else

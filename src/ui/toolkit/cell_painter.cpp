@@ -7,6 +7,7 @@
 
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/valid_text.h"
 
 namespace app {
 
@@ -106,10 +107,7 @@ void cell_painter_t::draw_scaled(const picture_t& picture, const rect_t& place, 
 }
 
 PangoLayout* cell_painter_t::lay_out(const string_t& text, const text_style_t& style) const {
-    // What another computer has sent may be no UTF-8.
-    const bool is_valid = g_utf8_validate(text.c_str(), -1, nullptr);
-    PangoLayout* const layout =
-        gtk_widget_create_pango_layout(widget_, is_valid ? text.c_str() : string_t(text.wide()).c_str());
+    PangoLayout* const layout = gtk_widget_create_pango_layout(widget_, valid_text(text).c_str());
     if (*style.font) {
         PangoFontDescription* const font = pango_font_description_from_string(style.font);
         pango_layout_set_font_description(layout, font);

@@ -9,6 +9,7 @@
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/valid_text.h"
 
 namespace app {
 
@@ -90,7 +91,7 @@ string_t entry_t::text() const {
 }
 
 void entry_t::set_text(const string_t& text) {
-    change([&] { gtk_entry_set_text(GTK_ENTRY(entry_), text.c_str()); });
+    change([&] { gtk_entry_set_text(GTK_ENTRY(entry_), valid_text(text).c_str()); });
 }
 
 void entry_t::on_preedit(const char* text) {

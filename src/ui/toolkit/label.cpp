@@ -5,6 +5,7 @@
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/valid_text.h"
 
 namespace app {
 
@@ -26,7 +27,7 @@ PangoLayout* shaped_layout(GtkWidget* label, float align, int32_t width) {
 } // namespace
 
 label_t::label_t(const string_t& text, const text_style_t& style)
-    : widget_t(gtk_label_new(text.c_str())), style_(style) {
+    : widget_t(gtk_label_new(valid_text(text).c_str())), style_(style) {
     GtkLabel* const label = GTK_LABEL(gtk());
     gtk_misc_set_alignment(GTK_MISC(label), style.wraps ? 0 : style.align, style.wraps ? 0 : 0.5F);
     if (style.is_cut) {
@@ -56,8 +57,9 @@ label_t::label_t(const string_t& text, const text_style_t& style)
 }
 
 void label_t::set_text(const string_t& text) {
-    if (this->text() != text)
-        gtk_label_set_text(GTK_LABEL(gtk()), text.c_str());
+    const string_t valid = valid_text(text);
+    if (this->text() != valid)
+        gtk_label_set_text(GTK_LABEL(gtk()), valid.c_str());
 }
 
 string_t label_t::text() const {

@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "base/errors/call_logged.h"
+#include "ui/toolkit/valid_text.h"
 
 namespace app {
 
@@ -60,7 +61,8 @@ GType item_type() {
                 item_t* const self = item(object);
                 spoken_rows_t* const rows = self->rows();
                 g_free(self->name);
-                self->name = g_strdup(rows ? ask([&] { return rows->spoken_text(self->near); }).c_str() : "");
+                const string_t text = rows ? ask([&] { return rows->spoken_text(self->near); }) : string_t();
+                self->name = g_strdup(valid_text(text).c_str());
                 return self->name;
             };
             atk->get_parent = [](AtkObject* object) -> AtkObject* {

@@ -6,6 +6,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/valid_text.h"
 
 namespace app {
 
@@ -53,7 +54,7 @@ bool widget_t::is_enabled() const {
     return gtk_widget_is_sensitive(widget_);
 }
 void widget_t::set_tooltip(const string_t& text) {
-    gtk_widget_set_tooltip_text(widget_, text.is_empty() ? nullptr : text.c_str());
+    gtk_widget_set_tooltip_text(widget_, text.is_empty() ? nullptr : valid_text(text).c_str());
 }
 // What GTK is told to request it takes even where the widget needs more, and cuts it. So it is told only
 // while the widget needs less.
