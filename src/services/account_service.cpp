@@ -77,7 +77,7 @@ account_service_t::account_service_t(service_process_t& process, ipc_record_tabl
     table.on_gone([this](const ipc_port_t& window) {
         windows_.erase(const_cast<ipc_port_t*>(&window));
         if (confirmation_ && confirmation_->window == &window)
-            confirmation_.reset();
+            confirmation_->forget_window();
     });
 }
 
@@ -302,7 +302,7 @@ void account_service_t::sign_up(uint32_t user_id, const request_t& request, answ
 void account_service_t::abort(uint32_t user_id, answer_t& answer) {
     answer.result = result_success;
     if (confirmation_ && confirmation_->user_id == user_id)
-        confirmation_.reset();
+        confirmation_->forget_window();
     const auto found = logins_.find(user_id);
     if (found != logins_.end() && found->second.account.state == state_t::registered)
         set_account(user_id, {}, answer);
@@ -347,7 +347,7 @@ void account_service_t::run() {
         else if (const auto* const confirm = msg_cast<confirm_msg_t>(*message))
             relay_->post_request(confirm->login);
         else if (msg_cast<vorlix_client::disconnect_msg_t>(*message, *relay_))
-            std::ranges::for_each(logins_, [](auto& login) { login.second.is_announced = false; });
+            on_line_lost();
         if (const auto reply = packet_cast<reply_t>(told))
             on_push(*reply);
         look_after_logins();
@@ -357,10 +357,23 @@ void account_service_t::run() {
     timer_.unbind();
 }
 
+// What waited on it is never confirmed any more.
+void account_service_t::on_line_lost() {
+    for (auto& [user_id, login] : logins_) {
+        if (!std::exchange(login.registered_name, {}).is_empty())
+            login.renewal = 1;
+    }
+    if (confirmation_)
+        end_confirmation(result_closed);
+    confirmation_.reset();
+}
+
 // A new token is only asked for while the user has a window that stores it.
 void account_service_t::look_after_logins() {
-    if (confirmation_ && confirmation_->end.left() == 0)
+    if (confirmation_ && confirmation_->end.left() == 0) {
         end_confirmation(result_timeout);
+        confirmation_->forget_window();
+    }
     fiber::deadline_t next = confirmation_ ? confirmation_->end : fiber::deadline_t();
     std::vector<uint32_t> users;
     for (const ipc_port_t* const window : windows_) {
@@ -372,15 +385,14 @@ void account_service_t::look_after_logins() {
         if (found == logins_.end() || relay_->state() != vorlix_client::state_t::connected)
             continue;
         login_t& login = found->second;
-        if (login.account.state == state_t::registered) {
-            if (!std::exchange(login.is_announced, true))
-                wait_for_confirmation(user_id);
+        if (!login.registered_name.is_empty())
             continue;
-        }
-        if (login.renewal.left() == 0)
+        if (login.renewal.left() == 0 && login.account.state == state_t::registered)
+            wait_for_confirmation(user_id);
+        else if (login.renewal.left() == 0)
             (void)renew(user_id);
         found = logins_.find(user_id);
-        if (found != logins_.end())
+        if (found != logins_.end() && found->second.registered_name.is_empty())
             next = std::min(next, found->second.renewal);
     }
     next.is_never() ? timer_.cancel() : timer_.start(std::max(next.left(), 1u));
@@ -388,21 +400,29 @@ void account_service_t::look_after_logins() {
 
 // On this line. He may have confirmed it before the relay knew that.
 void account_service_t::wait_for_confirmation(uint32_t user_id) {
+    logins_.at(user_id).renewal = retry_ms;
     const blob_t token = logins_.at(user_id).account.token;
     const auto waits = question(account_kind_t::wait_for_confirmation);
     waits->token = token;
-    ref_ptr<reply_t> reply;
-    if (!ask(waits, token, reply).is_success() ||
-        !ask(question(account_kind_t::info), token, reply).is_success() || reply->state == 2)
-        return;
+    ref_ptr<reply_t> accepted, reply;
+    result_t result = ask(waits, token, accepted);
+    bool is_over = is_refused(result, accepted);
+    if (result.is_success()) {
+        result = ask(question(account_kind_t::info), token, reply);
+        is_over = is_refused(result, reply);
+    }
     const auto found = logins_.find(user_id);
-    if (found == logins_.end() || found->second.account.token != token)
+    if (found == logins_.end() || found->second.account.token != token || (!result.is_success() && !is_over))
         return;
+    if (result.is_success() && reply->state == 2) {
+        found->second.registered_name = reply->name;
+        return;
+    }
     answer_t news;
     news.step = step_t::login;
-    news.result = result_success;
-    account_info_t account = found->second.account;
-    account.state = state_t::signed_in;
+    news.result = result;
+    account_info_t account = is_over ? account_info_t() : found->second.account;
+    account.state = is_over ? state_t::signed_out : state_t::signed_in;
     set_account(user_id, account, news);
     send(user_id, news);
 }
@@ -440,15 +460,17 @@ result_t account_service_t::renew(uint32_t user_id) {
 
 // What the user has done elsewhere.
 void account_service_t::on_push(const reply_t& push) {
-    if (push.kind == account_kind_t::login && confirmation_ && push.result != vorlix_postponed)
-        return end_confirmation(push.result, &push);
+    if (push.kind == account_kind_t::login && confirmation_ && push.result != vorlix_postponed) {
+        end_confirmation(push.result, &push);
+        return confirmation_.reset();
+    }
     if (push.kind != account_kind_t::confirmed)
         return;
-    const auto waits = [](const auto& login) { return login.second.account.state == state_t::registered; };
+    const auto waits = [](const auto& login) { return !login.second.registered_name.is_empty(); };
     const bool is_only_one = std::ranges::count_if(logins_, waits) == 1;
     const auto found = std::ranges::find_if(logins_, [&](const auto& login) {
         return waits(login) &&
-               (push.result.is_success() ? login.second.account.name == push.name : is_only_one);
+               (push.result.is_success() ? login.second.registered_name == push.name : is_only_one);
     });
     if (found == logins_.end())
         return;
@@ -461,14 +483,15 @@ void account_service_t::on_push(const reply_t& push) {
 }
 
 void account_service_t::end_confirmation(result_t result, const reply_t* reply) {
-    const confirmation_t ended = *std::exchange(confirmation_, {});
+    if (!confirmation_->window)
+        return;
     answer_t answer;
     answer.step = step_t::login;
-    answer.number = ended.number;
+    answer.number = confirmation_->number;
     answer.result = result;
     if (reply && result.is_success())
-        set_account(ended.user_id, account_of(*reply), answer);
-    send(ended.user_id, answer, ended.window);
+        set_account(confirmation_->user_id, account_of(*reply), answer);
+    send(confirmation_->user_id, answer, confirmation_->window);
 }
 
 // --- What windows learn

@@ -41,15 +41,22 @@ private:
     struct login_t {
         account_info_t account;
         fiber::deadline_t renewal = 1;
-        bool is_announced = false; // the relay knows at which line a registration waits
+        // Who waits on this line for his registration to be confirmed, as the relay calls him: user.conf holds
+        // what its user likes.
+        string_t registered_name = {};
     };
-    // A login that the user has to confirm elsewhere. The relay doesn't say whose was confirmed, so only one
-    // of them waits.
+    // A login that the user has to confirm elsewhere. The relay doesn't say whose was confirmed, so there is
+    // only one of them on a line. He may still confirm it when nobody waits any more.
     struct confirmation_t {
         uint32_t user_id;
-        ipc_port_t* window;
+        ipc_port_t* window; // null: nobody waits
         uint32_t number;
         fiber::deadline_t end = confirmation_ms;
+
+        void forget_window() {
+            window = nullptr;
+            end = {};
+        }
     };
 
     void on_request(ipc_port_t& window, const request_t& request);
@@ -63,6 +70,7 @@ private:
     blob_t make_key(const string_t& password, const reply_t::key_t& key) const;
 
     void run();
+    void on_line_lost();
     void look_after_logins();
     void wait_for_confirmation(uint32_t user_id);
     result_t renew(uint32_t user_id);
