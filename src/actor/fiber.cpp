@@ -121,7 +121,13 @@ void fiber_t::quit() {
     }
 }
 
+// All hear of it before the first one is awaited: each may have somebody to say goodbye to.
 void fiber_t::quit_children() {
+    for (const ref_ptr<fiber_t>& child : scheduler_.fibers_) {
+        if (child->parent_ == this && child->state_ != state_t::finished &&
+            !std::exchange(child->is_ending_, true))
+            child->ask_to_end();
+    }
     while (const ref_ptr<fiber_t> child = scheduler_.find_child(*this))
         child->quit();
 }

@@ -330,6 +330,23 @@ TEST(service_session, tells_the_others_who_has_died) {
     });
 }
 
+// A backend takes its time to give the desktop back. With twenty of them, the service would need half a
+// minute to end.
+TEST(service_session, ends_without_waiting_for_the_one_before) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        std::vector<std::unique_ptr<accepted_session_t>> sessions;
+        for (int i = 0; i < 3; ++i)
+            sessions.push_back(std::make_unique<accepted_session_t>(alice, bob));
+        const auto end = fiber::fiber_spawn([&] { bob.end_sessions(); });
+        for (const auto& session : sessions)
+            EXPECT_EQ(session->backend->result(), "tramix_quit");
+        sessions.clear();
+        end->watch();
+        EXPECT_TRUE(fiber::fiber_wait_for<fiber::quit_info_msg_t>(*end).message);
+    });
+}
+
 TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
     run_in_fiber([] {
         test_service_t alice, bob;
