@@ -5,6 +5,7 @@
 #include "base/crypto/secrets.h"
 #include "base/errors/log.h"
 #include "base/text/format.h"
+#include "base/text/parse.h"
 
 namespace app {
 namespace {
@@ -12,6 +13,7 @@ namespace {
 constexpr uint32_t key_size = 15;
 constexpr uint64_t step_us = 30'000'000;
 constexpr char key_setting[] = "kl.vorlix.two_factor_key";
+constexpr char used_step_setting[] = "kl.vorlix.two_factor_step";
 constexpr char old_key_setting[] = "kl.vorlix.two_factor_auth_key";
 
 const log_source_t log_source{"two_factor"};
@@ -77,6 +79,7 @@ bool two_factor_key_store(config_store_t& store, const blob_t& key) {
         return false;
     }
     log_write_l6(log_source, "Storing a new key");
+    store.erase(used_step_setting); // of another key
     if (!store.write(layer_id_t::service, key_setting, blob_to_hex(key)) || !store.save(layer_id_t::service))
         return false;
     store.write(layer_id_t::system, key_setting, "in service.conf");
@@ -113,6 +116,24 @@ array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us) {
 
 array_t<string_t> two_factor_codes(const config_store_t& store, uint64_t time_us) {
     return totp_codes(two_factor_key_load(store), time_us);
+}
+
+std::optional<uint64_t> two_factor_step(const config_store_t& store, const string_t& code, uint64_t time_us) {
+    std::optional<uint64_t> step;
+    const array_t<string_t> codes = two_factor_codes(store, time_us);
+    for (uint32_t i = 0; i < codes.count(); ++i) {
+        if (secrets_equal(bytes_of(codes.at(i)), bytes_of(code)))
+            step = time_us / step_us - 1 + i;
+    }
+    return step;
+}
+
+bool two_factor_use_step(config_store_t& store, uint64_t step) {
+    const auto used = store.read(used_step_setting, layer_id_t::service);
+    uint64_t last = 0;
+    if (used && string_parse_uint64(used->text, last) && step <= last)
+        return false;
+    return store.write(layer_id_t::service, used_step_setting, string_format("%u", step));
 }
 
 string_t totp_code_of(char_view_t typed) {

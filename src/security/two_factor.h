@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "base/bytes/blob.h"
 #include "base/containers/array.h"
 #include "config/store.h"
@@ -25,6 +27,11 @@ void two_factor_key_migrate(config_store_t& store); // from the form that older 
 // Those of the step before, of this one and of the next: clocks differ. Empty without a key.
 array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us);
 array_t<string_t> two_factor_codes(const config_store_t& store, uint64_t time_us);
+
+// A login. The first tells of which step a code is; nothing where it is wrong. The second uses that up, with
+// all steps before it: a code is good once, also after a restart, and whatever a relay says about the time.
+std::optional<uint64_t> two_factor_step(const config_store_t& store, const string_t& code, uint64_t time_us);
+bool two_factor_use_step(config_store_t& store, uint64_t step); // false: it has been
 // What a user has typed, or copied from an authenticator, which shows "123 456".
 string_t totp_code_of(char_view_t typed);
 

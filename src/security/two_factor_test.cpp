@@ -68,6 +68,32 @@ TEST_F(two_factor, needs_the_feature_and_a_whole_key) {
     EXPECT_FALSE(two_factor_is_enabled(store_));
 }
 
+// Whatever the clock says: a relay tells the time, and could repeat a moment.
+TEST_F(two_factor, takes_each_code_once_and_none_before_it) {
+    constexpr uint64_t now = 1'700'000'010'000'000, minute = 60'000'000;
+    ASSERT_TRUE(two_factor_key_store(store_, two_factor_key_generate()));
+    const auto log_in = [&](config_store_t& store, const string_t& code, uint64_t time_us) {
+        const auto step = two_factor_step(store, code, time_us);
+        return step && two_factor_use_step(store, *step);
+    };
+    const auto codes = two_factor_codes(store_, now);
+    EXPECT_FALSE(log_in(store_, "12345", now));
+    EXPECT_TRUE(log_in(store_, codes.at(1), now));
+    EXPECT_FALSE(log_in(store_, codes.at(1), now));
+    EXPECT_FALSE(log_in(store_, codes.at(0), now)) << "somebody has seen it over his shoulder";
+    ASSERT_TRUE(store_.save(layer_id_t::service));
+
+    config_store_t after_restart;
+    installation_.start_administrator(after_restart);
+    EXPECT_FALSE(log_in(after_restart, codes.at(1), now));
+    EXPECT_TRUE(log_in(after_restart, codes.at(2), now));
+    EXPECT_TRUE(log_in(after_restart, two_factor_codes(after_restart, now + minute).at(1), now + minute));
+    EXPECT_FALSE(log_in(after_restart, codes.at(2), now));
+
+    ASSERT_TRUE(two_factor_key_store(after_restart, two_factor_key_generate())); // on a phone that goes right
+    EXPECT_TRUE(log_in(after_restart, two_factor_codes(after_restart, now).at(1), now));
+}
+
 TEST_F(two_factor, takes_over_the_key_of_older_versions) {
     constexpr char old_setting[] = "kl.vorlix.two_factor_auth_key";
     const blob_t key = two_factor_key_generate();

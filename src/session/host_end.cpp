@@ -213,11 +213,11 @@ void host_end_t::on_code(const peer::code_answer_t& answer) {
         return session_.end(tramix_retry_limit_reached);
     const string_t code = totp_code_of(answer.code);
     session_.connection().set_receiving(false); // as in on_proof()
-    const bool is_right = login_->is_code_right(code);
+    const std::optional<uint64_t> step = login_->step_of(code);
     session_.connection().set_receiving(true);
     if (is_locked_out())
         return session_.end(tramix_retry_limit_reached);
-    if (is_right && callers_.use_code(code))
+    if (step && two_factor_use_step(process_.settings(), *step))
         return admit(*std::exchange(proven_, {}));
     count_failure();
     session_.end(tramix_two_factor_auth_failed);

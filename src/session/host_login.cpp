@@ -1,7 +1,5 @@
 #include "session/host_login.h"
 
-#include <algorithm>
-
 #include "actor/run_on.h"
 #include "base/bytes/encodings.h"
 #include "base/crypto/secrets.h"
@@ -138,10 +136,8 @@ blob_t host_login_t::seed() const {
     return peer::remember_seed(blob_from_hex(salt ? salt->text : string_t()), viewer_);
 }
 
-bool host_login_t::is_code_right(const string_t& code) const {
-    const auto codes = two_factor_codes(process_.settings(), process_.node().client()->time_us());
-    return std::ranges::any_of(
-        codes, [&](const string_t& right) { return secrets_equal(bytes_of(right), bytes_of(code)); });
+std::optional<uint64_t> host_login_t::step_of(const string_t& code) const {
+    return two_factor_step(process_.settings(), code, process_.node().client()->time_us());
 }
 
 } // namespace app
