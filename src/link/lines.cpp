@@ -394,10 +394,13 @@ result_t lines_t::add_call(call_t call) {
 remote_t lines_t::caller(uint32_t number) const {
     const call_t& call = calls_.at(number).call;
     remote_t caller;
-    if (call.relay)
+    if (call.relay) {
         caller.id = call.offer->peer_id;
-    else
+    } else {
         caller.address = call.direct->remote_endpoint();
+        if (const auto& channel = call.direct->line().channel)
+            caller.fingerprint = peer_fingerprint(*channel->packet_stream());
+    }
     return caller;
 }
 

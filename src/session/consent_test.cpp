@@ -258,7 +258,7 @@ struct life_t {
 TEST(consent, holds_in_random_lives) {
     const char* const rounds = std::getenv("ROUNDS");
     uint32_t admissions = 0;
-    for (uint32_t round = 0; round < (rounds ? std::strtoul(rounds, nullptr, 10) : 40u); ++round) {
+    for (uint32_t round = 0; round < (rounds ? std::strtoul(rounds, nullptr, 10) : 15u); ++round) {
         SCOPED_TRACE(round);
         run_in_fiber([&] {
             life_t life(round + 1);

@@ -31,7 +31,7 @@ constexpr uint32_t rate_news_seconds = 5;
 } // namespace
 
 host_end_t::host_end_t(service_session_t& session, callers_t::key_t caller)
-    : service_end_t(session), caller_(caller),
+    : service_end_t(session), caller_(std::move(caller)),
       follower_([fiber = session.fiber()] { fiber->post(make_ref<screen_msg_t>()); }) {}
 
 host_end_t::~host_end_t() {
@@ -254,7 +254,7 @@ void host_end_t::admit(admission_t admission) {
         return session_.end(tramix_incoming_limit_reached);
     callers_.leave_place(*session_.fiber());
     session_.count_as(&callers_.hosted);
-    callers_.succeeded(caller_, begin_);
+    callers_.succeeded(caller_, begin_, admission.by_password && !has_failed_);
     trace(admission.way);
     if (admission.by_password)
         session_.set_admitted(*admission.by_password);

@@ -94,7 +94,7 @@ void service_session_t::connect(const ref_ptr<ipc_port_t>& frontend, const ipc::
     run();
 }
 
-void service_session_t::accept(uint32_t call, callers_t::key_t caller) {
+void service_session_t::accept(uint32_t call, const callers_t::key_t& caller) {
     if (!callers_.take_place(caller, fiber_)) // before anything is done for him
         return process_.node().refuse(call);
     open_line(std::make_unique<host_end_t>(*this, caller));

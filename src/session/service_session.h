@@ -36,7 +36,7 @@ public:
 
     // One of the two, once. Returns when the session is over.
     void connect(const ref_ptr<ipc_port_t>& frontend, const ipc::session_request_t& request);
-    void accept(uint32_t call, callers_t::key_t caller); // the number of a vorlix_node::call_msg_t
+    void accept(uint32_t call, const callers_t::key_t& caller); // the number of a vorlix_node::call_msg_t
 
     // For its features, too
     session_side_t side() const override;

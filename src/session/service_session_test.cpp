@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <deque>
 #include <random>
 
 #include "actor/test_run.h"
@@ -686,6 +687,64 @@ TEST(callers, keep_no_owner_out) {
         for (const auto& frontend : waiting)
             frontend->send(local::end_t(tramix_user_close));
         fiber::fiber_sleep(500);
+    });
+}
+
+// A program at her own address calls again and again, while she looks for her password.
+TEST(callers, keep_no_owner_out_by_a_flood) {
+    run_in_fiber([] {
+        test_service_t stranger, alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        std::deque<test_process_ptr_t> waiting;
+        uint32_t calls = 0;
+        bool is_over = false;
+        const auto flood = fiber::fiber_spawn([&] {
+            while (!is_over && fiber::fiber_sleep(1)) {
+                waiting.push_back(stranger.call(bob));
+                calls += waiting.back()->receive<local::login_question_t>(2000) != nullptr;
+                if (waiting.size() > callers_t::most_places_of_caller + 5)
+                    waiting.pop_front();
+            }
+        });
+        EXPECT_TRUE(vorlix::comes_true([&] { return calls > uint32_t{callers_t::most_places_of_caller}; }));
+        const auto frontend = alice.call(bob);
+        const auto question = frontend->receive<local::login_question_t>();
+        ASSERT_TRUE(question);
+        const uint32_t before = calls;
+        EXPECT_TRUE(vorlix::comes_true([&] { return calls > before + callers_t::most_places_of_caller; }));
+        prove(*frontend, *question, "secret");
+        const auto backend = bob.next_process();
+        EXPECT_TRUE(backend && begin(*frontend, *backend));
+        is_over = true;
+        flood->quit();
+    });
+}
+
+// Somebody behind her router guesses. She has been in before, so that isn't her.
+TEST(callers, lock_no_owner_out_by_guessing) {
+    run_in_fiber([] {
+        test_service_t stranger, alice, bob("kl.security.interactive_access=2\n");
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto is_in = [&](test_service_t& from) {
+            const auto frontend = from.call(bob);
+            type_password(*frontend, "secret");
+            const auto backend = bob.next_process();
+            const bool has_begun = backend && begin(*frontend, *backend);
+            frontend->send(local::end_t(tramix_user_close));
+            return has_begun && backend->result() == "tramix_user_close";
+        };
+        const auto guess = [&](test_service_t& from) {
+            const auto frontend = from.call(bob);
+            type_password(*frontend, "sesame");
+            EXPECT_TRUE(frontend->receive<local::login_question_t>());
+            EXPECT_EQ(from.call(bob)->result(), "tramix_retry_limit_reached");
+        };
+        EXPECT_TRUE(is_in(alice));
+        guess(stranger);
+        EXPECT_TRUE(is_in(alice));
+        guess(stranger);
+        EXPECT_TRUE(is_in(alice));
+        guess(alice); // this time it was her
     });
 }
 
