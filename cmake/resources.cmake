@@ -15,7 +15,11 @@ function(kelvane_resources layer folder header function)
         math(EXPR number "${number} + 1")
     endforeach()
     configure_file(${PROJECT_SOURCE_DIR}/cmake/resources.cpp.in resources.cpp @ONLY)
+    # A compiler cache may not know what .incbin brings, and take an object with older files: it sees their sums.
     list(TRANSFORM files PREPEND ${folder}/)
-    set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/resources.cpp PROPERTIES OBJECT_DEPENDS "${files}")
+    set(sums ${CMAKE_CURRENT_BINARY_DIR}/resources.sums)
+    add_custom_command(OUTPUT ${sums} DEPENDS ${files} VERBATIM
+        COMMAND sh -c "sha256sum \"$@\" | sed 's,^,// ,' >${sums}" sh ${files})
+    set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/resources.cpp PROPERTIES OBJECT_DEPENDS ${sums})
     target_sources(${layer} PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/resources.cpp)
 endfunction()

@@ -12,6 +12,8 @@ namespace {
 constexpr uint64_t retry_ms = 700; // while there is no server
 // One change makes the server tell of several, and move streams. What comes of it counts, not each step.
 constexpr uint64_t settling_ms = 100;
+// On a busy computer, the moves come that much later than what has caused them.
+constexpr uint64_t settled_ms = 2000;
 
 string_t text(const char* value) {
     return value ? string_t(value) : string_t();
@@ -22,6 +24,11 @@ string_t text(const char* value) {
 const sound_device_t* sound_devices_t::list_t::find(const string_t& name) const {
     const auto found = std::ranges::find(all, name, &sound_device_t::name);
     return found == all.end() ? nullptr : &*found;
+}
+
+bool sound_devices_t::list_t::has_same(const list_t& other) const {
+    return standard == other.standard &&
+           std::ranges::equal(all, other.all, {}, &sound_device_t::name, &sound_device_t::name);
 }
 
 pulse_t::pulse_t() : library_(pulse_library()), loop_(library_ ? library_->mainloop_new() : nullptr) {
@@ -87,6 +94,10 @@ void pulse_t::remove(user_t& user) {
 sound_devices_t pulse_t::devices() const {
     const std::lock_guard guard(mutex_);
     return devices_;
+}
+
+bool pulse_t::is_settled() const {
+    return monotonic_ms() - changed_ms_ >= settled_ms;
 }
 
 void pulse_t::look_within(uint64_t ms) {
@@ -209,6 +220,8 @@ void pulse_t::tell(sound_devices_t devices) {
         outputs.standard = outputs.all.empty() ? string_t() : outputs.all.front().name;
     if (!sources.find(sources.standard))
         sources.standard = {};
+    if (!outputs.has_same(devices_.outputs) || !sources.has_same(devices_.sources))
+        changed_ms_ = monotonic_ms();
     {
         const std::lock_guard guard(mutex_);
         devices_ = std::move(devices);

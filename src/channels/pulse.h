@@ -24,6 +24,7 @@ struct sound_devices_t {
         string_t standard; // the server's choice, for whoever has made none
 
         const sound_device_t* find(const string_t& name) const;
+        bool has_same(const list_t& other) const;
         // Whoever chooses the device that is the standard wants the standard, at every moment.
         string_t to_setting(const string_t& name) const { return name == standard ? string_t() : name; }
     };
@@ -69,6 +70,7 @@ public:
 
     // Only on "sound"
     const sound_devices_t& known() const { return devices_; }
+    bool is_settled() const;       // for a while, nothing was plugged in or out, or became the standard
     void look_within(uint64_t ms); // asks the server anew
 
 private:
@@ -93,6 +95,7 @@ private:
     std::vector<user_t*> users_;
     pa_context* context_ = nullptr;
     uint64_t look_at_ms_ = 0; // 0: never
+    uint64_t changed_ms_ = 0;
     bool is_asking_ = false;
     sound_devices_t answers_;
     bool is_ending_ = false;

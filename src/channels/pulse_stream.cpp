@@ -43,12 +43,11 @@ void pulse_stream_t::settle(bool is_chosen) {
     const sound_devices_t& now = pulse_.known();
     const sound_devices_t::list_t& devices = way_.hear ? now.sources : now.outputs;
     const string_t wanted = way_.device(now);
-    const bool has_new_standard = std::exchange(last_standard_, devices.standard) != devices.standard;
     if (stream_ && library_.stream_get_state(stream_) == PA_STREAM_READY) {
         const char* const name = library_.stream_get_device_name(stream_);
         const string_t place = name ? string_t(name) : place_;
         // The server moves streams, too: when their device goes, or another one becomes the standard.
-        const bool is_users_move = place != place_ && devices.find(place_) && !has_new_standard;
+        const bool is_users_move = place != place_ && devices.find(place_) && pulse_.is_settled();
         if (is_users_move)
             moved_to_ = place == wanted ? string_t() : place;
         place_ = place;

@@ -52,7 +52,6 @@ private:
     bool is_wanted_ = false;
     string_t place_;
     string_t moved_to_;      // by the user
-    string_t last_standard_; // device
     bool is_moving_ = false; // nobody knows yet whether it may hear what is there
     std::vector<sound_sample_t> played_;
 };

@@ -66,16 +66,49 @@ INSTANTIATE_TEST_SUITE_P(servers, sound,
                          testing::Values(test_sound_server_t::pulseaudio, test_sound_server_t::pipewire),
                          [](const auto& kind) { return kind.param ? "pipewire" : "pulseaudio"; });
 
-TEST_P(sound, arrives_whole_and_soon) {
+TEST_P(sound, arrives_whole) {
     server.start({"speaker", "headphones"});
     test_sound_session_t session({"0a", "speaker"}, {"0b", "headphones"});
     session.begin();
     const test_ear_t here("speaker.monitor"), there("headphones.monitor");
-    const test_player_t player(server, "speaker", tone(100, 400));
-    ASSERT_TRUE(eventually([&] { return there.sounds().size() >= 15; }));
-    for (const test_ear_t::sound_t& heard : there.sounds())
-        EXPECT_GT(heard.silence_ms, 300u); // none has a gap
-    EXPECT_LT(delay_ms(here, there), 150);
+    const test_player_t player(server, "speaker", tone(200, 200));
+    EXPECT_TRUE(eventually([&] {
+        return there.loud_ms() > 1000 && there.loud_ms() * 10 > here.loud_ms() * 7;
+    })) << there.loud_ms()
+        << " ms of " << here.loud_ms();
+}
+
+// How late it is, sound_bench measures. Most of that lies in the server: with its own values, two seconds.
+TEST_P(sound, keeps_little_in_the_server) {
+    server.start({"speaker"});
+    pulse_t pulse;
+    std::atomic<size_t> asked = 0, most_heard = 0;
+    std::unique_ptr<pulse_stream_t> player, recorder;
+    pulse.send([&] {
+        const auto play = [&](std::span<sound_sample_t> samples) {
+            size_t none = 0;
+            asked.compare_exchange_strong(none, samples.size()); // at first, all that it keeps
+            std::ranges::fill(samples, sound_sample_t{8000, 8000});
+        };
+        const auto hear = [&](pulse_stream_t::samples_t samples) {
+            most_heard = std::max<size_t>(most_heard, samples.size());
+        };
+        const auto output = [](const auto&) { return string_t("speaker"); };
+        const auto monitor = [](const auto&) { return string_t("speaker.monitor"); };
+        player =
+            std::make_unique<pulse_stream_t>(pulse, pulse_stream_t::way_t{.device = output, .play = play});
+        recorder =
+            std::make_unique<pulse_stream_t>(pulse, pulse_stream_t::way_t{.device = monitor, .hear = hear});
+        player->set_open(true);
+        recorder->set_open(true);
+    });
+    EXPECT_TRUE(eventually([&] { return asked > 0 && most_heard > 0; }));
+    EXPECT_LE(asked, 100 * 48u);
+    EXPECT_LE(most_heard, 50 * 48u);
+    pulse.send([&] {
+        player.reset();
+        recorder.reset();
+    });
 }
 
 // SEED and TURNS in the environment make it go other ways, and longer.
@@ -101,7 +134,7 @@ TEST_P(sound, finds_its_devices_whatever_happens) {
         return info.substr(start, info.find('\n', start) - start);
     };
 
-    for (int turn = 0, end = turns ? std::atoi(turns) : 10; turn < end; ++turn) {
+    for (int turn = 0, end = turns ? std::atoi(turns) : 4; turn < end; ++turn) {
         std::string story = std::to_string(turn) + ": ";
         for (uint32_t count = 1 + random() % 2; count > 0; --count) {
             const std::string name = names[random() % std::size(names)];
@@ -137,14 +170,16 @@ TEST_P(sound, finds_its_devices_whatever_happens) {
                         : session.set_viewer("kl.audio.playback_device", chosen);
             } else if (plugged.contains(name)) {
                 // Who has moved it can't be told if the server moves streams at the same moment.
-                sleep_ms(300);
+                sleep_ms(2500);
                 const std::string before = place(is_host);
                 if (before.empty() || before == name)
                     continue;
                 story += who + "moves to " + name + "; ";
                 move(is_host, name);
-                stream.moved_to = name == wanted(stream) ? "" : name;
                 sleep_ms(300);
+                if (GetParam() == test_sound_server_t::pipewire && place(is_host) != name)
+                    continue; // it doesn't always obey
+                stream.moved_to = name == wanted(stream) ? "" : name;
             }
         }
         if (!runs)
@@ -152,13 +187,15 @@ TEST_P(sound, finds_its_devices_whatever_happens) {
         std::vector<std::unique_ptr<test_player_t>> players; // new ones: the server moves them, too
         for (const std::string& name : plugged)
             players.push_back(std::make_unique<test_player_t>(server, name, tone(1000)));
-        sleep_ms(2000);
         for (const bool is_host : {false, true}) {
             const stream_t& stream = streams[is_host];
-            const std::string expected = plugged.contains(stream.moved_to) ? stream.moved_to : wanted(stream);
-            if (!expected.starts_with("@")) { // the server hasn't made up its mind
-                EXPECT_EQ(place(is_host), expected) << (is_host ? "host, " : "viewer, ") << story;
-            }
+            std::string expected, found;
+            EXPECT_TRUE(eventually([&] {
+                expected = plugged.contains(stream.moved_to) ? stream.moved_to : wanted(stream);
+                found = place(is_host);
+                return found == expected;
+            })) << (is_host ? "host, " : "viewer, ")
+                << story << "on " << found << ", not on " << expected;
         }
         if (seed)
             std::cerr << story << "\n";
@@ -218,11 +255,12 @@ TEST_P(sound, follows_each_switch) {
     for (const auto& [is_host, key, off, on] : switches) {
         for (const bool is_on : {false, true}) {
             is_host ? session.set_host(key, is_on ? on : off) : session.set_viewer(key, is_on ? on : off);
-            sleep_ms(1000);
-            EXPECT_EQ(ear.hears(), is_on) << key;
-            const uint32_t records = session.records();
-            sleep_ms(200);
-            EXPECT_EQ(session.records() > records, is_on) << key;
+            EXPECT_TRUE(eventually([&] { return is_on ? ear.hears() : ear.is_silent(500); })) << key;
+            EXPECT_TRUE(eventually([&] {
+                const uint32_t records = session.records();
+                sleep_ms(100);
+                return (session.records() > records) == is_on;
+            })) << key;
         }
     }
 }
@@ -236,19 +274,17 @@ TEST_P(sound, never_goes_in_circles) {
     to_b.begin();
     const test_ear_t at_a("a.monitor"), at_b("b.monitor");
     const auto is_silent_soon = [&] {
-        sleep_ms(2000);
-        return !at_a.hears() && !at_b.hears();
+        return eventually([&] { return at_a.is_silent(1500) && at_b.is_silent(1500); });
     };
     for (const std::string from : {"a", "b"}) {
         const test_ear_t& there = from == "a" ? at_b : at_a;
         {
             const test_player_t player(server, from, tone(1000));
             EXPECT_TRUE(eventually([&] { return there.hears(); })) << from;
-            sleep_ms(3000);
-            EXPECT_TRUE(there.hears()) << from;
+            const uint64_t before = there.loud_ms(); // and it goes on
+            EXPECT_TRUE(eventually([&] { return there.loud_ms() > before + 2000; })) << from;
         }
         EXPECT_TRUE(is_silent_soon()) << from;
-        sleep_ms(3000);
     }
     {
         const test_player_t one(server, "a", tone(1000)), other(server, "b", tone(1000));

@@ -185,7 +185,9 @@ public:
         const std::lock_guard guard(mutex_);
         sounds_.clear();
     }
-    bool hears() const { return clock().elapsed() - last_loud_us_ < 100000; }
+    uint64_t loud_ms() const { return loud_ / 48; } // in all
+    bool hears() const { return !is_silent(100); }
+    bool is_silent(int64_t ms) const { return clock().elapsed() - last_loud_us_ >= ms * 1000; }
 
     static const stopwatch_t& clock() {
         static const stopwatch_t clock;
@@ -208,6 +210,7 @@ private:
                     sounds_.push_back({now, silent / 48});
                 }
                 silent = 0;
+                ++loud_;
                 last_loud_us_ = now;
             }
         }
@@ -217,6 +220,7 @@ private:
     int pipe_ = -1;
     mutable std::mutex mutex_; // guards the sounds
     std::vector<sound_t> sounds_;
+    std::atomic<uint64_t> loud_ = 0;
     std::atomic<int64_t> last_loud_us_ = -1000000;
     thread_t thread_{callable_t<void()>(this, &test_ear_t::listen)};
 };

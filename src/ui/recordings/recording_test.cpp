@@ -13,7 +13,7 @@ protected:
     recording_window() { features.push_back(feature<recording_control_t>()); }
 };
 
-TEST_F(recording_window, DISABLED_offers_what_the_host_allows) {
+TEST_F(recording_window, offers_what_the_host_allows) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
@@ -34,7 +34,7 @@ TEST_F(recording_window, DISABLED_offers_what_the_host_allows) {
     });
 }
 
-TEST_F(recording_window, DISABLED_lists_and_plays_films) {
+TEST_F(recording_window, lists_and_plays_films) {
     const scratch_dir_t films;
     {
         film_writer_t film(films.path());
