@@ -23,11 +23,12 @@ TEST_F(sharing, lets_two_people_write_one_text) {
     // The host sees who calls, and only lets him look.
     const std::string address = host.own_address();
     viewer.own_address(); // both services are there
-    EXPECT_TRUE(eventually([&] { return host.has("--tray") && viewer.has("--tray"); }));
-    std::string before; // once nothing is just starting or being saved
+    std::string before;   // once each has its icon, and nothing is just starting or being saved
     EXPECT_TRUE(eventually([&] {
-        const std::string last = std::exchange(before, host.traces() + viewer.traces());
-        return before == last;
+        const std::string traces[] = {host.traces(), viewer.traces()};
+        const std::string last = std::exchange(before, traces[0] + traces[1]);
+        return before == last && traces[0].find("--tray") != last.npos &&
+               traces[1].find("--tray") != last.npos;
     }));
     viewer.call(address);
     host.desktop.wait_for("(10.0.0.1)");

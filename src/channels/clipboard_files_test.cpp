@@ -161,9 +161,11 @@ struct clipboard_files : testing::Test {
     // What lies in a folder: "a/ a/b=text", sorted.
     static std::string tree(const fs::path& folder) {
         std::vector<std::string> lines;
-        for (const auto& entry : fs::recursive_directory_iterator(folder))
-            lines.push_back(entry.path().lexically_relative(folder).string() +
-                            (entry.is_directory() ? "/" : "=" + read_file(entry.path().string())));
+        std::error_code gone; // amid the reading
+        for (auto entry = fs::recursive_directory_iterator(folder, gone); entry != fs::end(entry);
+             entry.increment(gone))
+            lines.push_back(entry->path().lexically_relative(folder).string() +
+                            (entry->is_directory() ? "/" : "=" + read_file(entry->path().string())));
         std::ranges::sort(lines);
         std::string all;
         for (const std::string& line : lines)

@@ -28,22 +28,23 @@ TEST(tile_box, gives_each_tile_the_first_free_place) {
         {700, {{0, 0}, {0, 1}, {2, 0}, {2, 1}, {0, 2}}},
         {450, {{0, 0}, {0, 1}, {0, 2}, {1, 2}, {0, 3}}},
     };
-    for (const auto& [width, places] : rows) {
-        gtk_window_resize(GTK_WINDOW(window.gtk()), scaled(width), scaled(700));
-        for (int i = 0; i < 1000 && window.gtk()->allocation.width != scaled(width); ++i) {
-            ui.show_changes();
-            usleep(1000);
-        }
-        ui.show_changes();
+    const auto found = [&] {
         const rect_t whole = box.place();
         std::set<int32_t> tops;
         for (const column_t* const tile : {&a, &b, &c, &d, &e})
             tops.insert(tile->place().top);
-        std::vector<std::pair<int32_t, int32_t>> found;
+        std::vector<std::pair<int32_t, int32_t>> places;
         for (const column_t* const tile : {&a, &b, &c, &d, &e})
-            found.emplace_back((tile->place().left - whole.left) / scaled(222),
-                               std::distance(tops.begin(), tops.find(tile->place().top)));
-        EXPECT_EQ(found, places) << width;
+            places.emplace_back((tile->place().left - whole.left) / scaled(222),
+                                std::distance(tops.begin(), tops.find(tile->place().top)));
+        return places;
+    };
+    for (const auto& [width, places] : rows) {
+        gtk_window_resize(GTK_WINDOW(window.gtk()), scaled(width), scaled(700));
+        EXPECT_TRUE(eventually([&, &places = places] {
+            ui.show_changes();
+            return found() == places;
+        })) << width;
         EXPECT_EQ(a.place().height() == b.place().height(), width == 900); // those of a row are equally high
     }
     c.set_visible(false); // and the others follow
