@@ -122,6 +122,7 @@ bool roster_index_t::contains(const roster_item_t& item) const {
 }
 
 contact_lists_t::contact_lists_t(char_view_t recent_text, char_view_t favorites_text) {
+    recent.reserve(static_cast<size_t>(std::ranges::count(recent_text, ';')) + 1);
     roster_index_t recent_index, favorites_index;
     read_entries(recent_text, [&](roster_item_t item, bool is_favorite) {
         if (is_favorite && favorites_index.add(item))

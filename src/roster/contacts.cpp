@@ -69,6 +69,8 @@ bool contacts_t::load() {
     if (!has_favorites_.get())
         lists_.favorites.clear();
     favorites_index_ = roster_index_t(lists_.favorites);
+    all_.clear(); // nothing of it is copied on the way
+    all_.reserve(lists_.favorites.size() + lists_.recent.size());
     all_ = lists_.favorites;
     std::ranges::copy_if(lists_.recent, std::back_inserter(all_), [&](const roster_item_t& item) {
         return !favorites_index_.contains(item);

@@ -1,5 +1,6 @@
 #include "ui/roster/address_book_page.h"
 
+#include "base/system/clocks.h"
 #include "ui/roster/test_roster_window.h"
 #include "ui/test_cut_texts.h"
 
@@ -180,6 +181,58 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.wait_for("Zoe"); // in its field again
         desktop.press("Return");
         desktop.wait_for("Zoe, 100000002, Offline");
+    });
+}
+
+// Others add and delete entries before and behind his all the time, and states change.
+TEST_F(address_book_page, meets_what_was_marked) {
+    fill(60);
+    settings.write(layer_id_t::user, "kl.abook.items_per_page", "250");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(5));
+        const std::jthread others([&](const std::stop_token& end) {
+            for (uint32_t i = 0; !end.stop_requested(); ++i) {
+                test_windows().thread.send([&] {
+                    const auto& items = relay.account.books.first().items;
+                    if (i % 10 < 5) {
+                        relay.add(book,
+                                  {test_item(string_format("%s %u", i % 2 ? "Aaron" : "Zoe", i), 1 + i)});
+                    } else {
+                        vorlix::roster_request_t request(
+                            vorlix::roster_request_kind_t::delete_multiple_roster_items, book);
+                        request.item_keys.append(items.last().item_id);
+                        relay.change(request);
+                    }
+                    relay.states[100000000 + i % 60] = static_cast<uint8_t>(1 + i % 3);
+                    relay.tell_states();
+                });
+                sleep_ms(30);
+            }
+        });
+        desktop.hold_key("shift");
+        for (int i = 0; i < 19; ++i)
+            desktop.press("Down");
+        desktop.release_key("shift");
+        desktop.press("Menu");
+        desktop.click("Manage Tags");
+        desktop.wait_for("New tag");
+        desktop.type("mine/all of them");
+        desktop.press("Return");
+        desktop.wait_for("all of them");
+        desktop.press("Escape");
+        std::string tagged, wanted;
+        for (uint32_t i = 5; i < 25; ++i)
+            wanted += string_format("Anna %03u ", i).c_str();
+        EXPECT_TRUE(eventually([&] {
+            tagged = ask([&] {
+                std::string all;
+                for (const roster_item_t& item : relay.account.books.first().items)
+                    all += item.tags.contains("mine/all of them") ? std::string(item.name.c_str()) + " " : "";
+                return all;
+            });
+            return tagged == wanted;
+        })) << tagged;
     });
 }
 

@@ -129,24 +129,37 @@ shown_item_t::shown_item_t(const menu_item_t& item) : widget_t(make_item(item)),
 
 class menu_t::open_t : public shown_items_t {
 public:
-    open_t(const menu_t& menu, std::optional<point_t> place)
-        : shown_items_t(menu.items_), place_(place), closed_(menu.closed_) {
+    open_t(const menu_t& menu, std::optional<rect_t> anchor)
+        : shown_items_t(menu.items_), anchor_(anchor), closed_(menu.closed_) {
         signals_t(this, gtk()).connect<&open_t::on_hide>("hide");
         const GtkMenuPositionFunc position =
             [](GtkMenu* /*menu*/, gint* x, gint* y, gboolean* /*push_in*/, gpointer self) {
-                *x = static_cast<open_t*>(self)->place_->x;
-                *y = static_cast<open_t*>(self)->place_->y;
+                const point_t place = static_cast<open_t*>(self)->place();
+                *x = place.x;
+                *y = place.y;
             };
         gtk_menu_popup(GTK_MENU(gtk()),
                        nullptr,
                        nullptr,
-                       place ? position : nullptr,
+                       anchor ? position : nullptr,
                        this,
                        0,
                        gtk_get_current_event_time());
     }
 
 private:
+    // Below, or else above: GTK would leave only a strip of it at the edge of the screen.
+    point_t place() const {
+        GdkScreen* const screen = gtk_widget_get_screen(gtk());
+        GdkRectangle monitor;
+        gdk_screen_get_monitor_geometry(
+            screen, gdk_screen_get_monitor_at_point(screen, anchor_->left, anchor_->top), &monitor);
+        GtkRequisition size;
+        gtk_widget_size_request(gtk(), &size);
+        const bool fits = anchor_->bottom + size.height <= monitor.y + monitor.height;
+        const int32_t above = anchor_->top - size.height;
+        return {anchor_->left, fits || above < monitor.y ? anchor_->bottom : above};
+    }
     void on_hide() {
         let_go();
         const callable_t<void()> closed = closed_;
@@ -154,7 +167,7 @@ private:
             closed();
     }
 
-    const std::optional<point_t> place_;
+    const std::optional<rect_t> anchor_;
     const callable_t<void()> closed_;
 };
 
@@ -162,8 +175,7 @@ menu_t::menu_t(std::vector<menu_item_t> items) : items_(std::move(items)) {}
 menu_t::~menu_t() = default;
 
 void menu_t::show_under(const widget_t& anchor) {
-    const rect_t place = anchor.place();
-    open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
+    open_ = std::make_unique<open_t>(*this, anchor.place());
 }
 
 void menu_t::show() {
@@ -177,8 +189,7 @@ void menu_t::show_for(const widget_t& owner) {
         gdk_event_free(event);
     if (is_key) {
         const auto* const list = dynamic_cast<const has_cursor_t*>(&owner);
-        const rect_t place = list ? list->cursor_place() : owner.place();
-        open_ = std::make_unique<open_t>(*this, point_t{place.left, place.bottom});
+        open_ = std::make_unique<open_t>(*this, list ? list->cursor_place() : owner.place());
         return;
     }
     show();

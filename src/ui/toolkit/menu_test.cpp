@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/format.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/window.h"
@@ -63,6 +64,25 @@ TEST(menu, does_what_its_table_says) {
             EXPECT_EQ(quality, 1);
             EXPECT_FALSE(menu);
         });
+    });
+}
+
+TEST(menu, has_room_at_the_lower_edge_of_the_screen) {
+    uint32_t chosen = 0;
+    std::vector<menu_item_t> items;
+    for (uint32_t i = 0; i < 8; ++i)
+        items.push_back({.text = string_format("Item %u", i), .chosen = [&] { ++chosen; }});
+    menu_t menu(std::move(items));
+    button_t open("Menu", [&] { menu.show_under(open); });
+    window_t window({.title = "test", .size = {300, test_screen.height - 40}},
+                    column({}, grow(column({})), open));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        for (const char* const item : {"Item 0", "Item 7"}) {
+            desktop.click("Menu");
+            desktop.click(item);
+        }
+        EXPECT_TRUE(eventually([&] { return chosen == 2; }));
     });
 }
 
