@@ -164,7 +164,8 @@ public:
     struct quality_t {
         uint32_t delay_ms; // each way
         uint32_t jitter_ms = 0;
-        double loss = 0; // the part of all packets that has to be sent again
+        double loss = 0;           // the part of all packets that has to be sent again
+        uint32_t bytes_per_ms = 0; // that it carries each way, behind a router that keeps 100 ms of them
     };
     slow_line_t(uint16_t port, const char* address, quality_t quality)
         : quality_(quality),
@@ -189,10 +190,18 @@ private:
         return poll(&waiting, 1, 5) > 0;
     }
 
+    // The kernel's own would hold seconds of a thin line.
+    void limit_buffer(const fd_handle_t& socket) const {
+        const int bytes = 8192;
+        if (quality_.bytes_per_ms)
+            setsockopt(socket.fd(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
+    }
+
     void accept(uint16_t port, const std::string& address) {
         const fd_handle_t listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         const int on = 1;
         setsockopt(listener.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        limit_buffer(listener);
         const sockaddr_in here = address_of("127.0.0.1", port), there = address_of(address.c_str(), 7070);
         EXPECT_EQ(bind(listener.fd(), reinterpret_cast<const sockaddr*>(&here), sizeof(here)), 0);
         EXPECT_EQ(listen(listener.fd(), 8), 0);
@@ -202,6 +211,7 @@ private:
             const auto near =
                 std::make_shared<fd_handle_t>(::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC));
             const auto far = std::make_shared<fd_handle_t>(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            limit_buffer(*far);
             for (const auto& end : {near, far})
                 setsockopt(end->fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
             if (connect(far->fd(), reinterpret_cast<const sockaddr*>(&there), sizeof(there)) != 0)
@@ -219,20 +229,28 @@ private:
         std::deque<piece_t> on_the_way;
         std::minstd_rand random(1);
         uint64_t last_due = 0;
+        const stopwatch_t time;
+        int64_t free_us = 0; // when all has left that has come
         bool is_open = true;
         while (!ends_ && (is_open || !on_the_way.empty())) {
             pollfd waiting{from.fd(), POLLIN, 0};
-            if (is_open && poll(&waiting, 1, 1) > 0) {
-                std::string bytes(65536, 0);
+            const bool is_full = free_us > time.elapsed() + 100'000;
+            if (is_open && !is_full && poll(&waiting, 1, 1) > 0) {
+                std::string bytes(quality_.bytes_per_ms ? 1460 : 65536, 0);
                 const ssize_t size = read(from.fd(), bytes.data(), bytes.size());
                 is_open = size > 0;
                 bytes.resize(is_open ? static_cast<size_t>(size) : 0);
                 const bool is_lost = random() % 1000 < quality_.loss * 1000;
+                if (quality_.bytes_per_ms)
+                    free_us = std::max(free_us, time.elapsed()) +
+                              static_cast<int64_t>(bytes.size() * 1000 / quality_.bytes_per_ms);
+                const int64_t queued_ms = std::max<int64_t>(free_us - time.elapsed(), 0) / 1000;
                 last_due = std::max(last_due,
-                                    monotonic_ms() + quality_.delay_ms + random() % (quality_.jitter_ms + 1) +
+                                    monotonic_ms() + static_cast<uint64_t>(queued_ms) + quality_.delay_ms +
+                                        random() % (quality_.jitter_ms + 1) +
                                         (is_lost ? 200 + 2 * quality_.delay_ms : 0));
                 on_the_way.push_back({last_due, std::move(bytes)});
-            } else if (!is_open) {
+            } else if (!is_open || is_full) {
                 sleep_ms(1);
             }
             while (!on_the_way.empty() && on_the_way.front().due <= monotonic_ms()) {

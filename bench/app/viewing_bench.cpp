@@ -2,12 +2,13 @@
 
 #include "../../tests/test_people.h"
 #include "../../tests/test_viewer.h"
+#include "film.h"
 
 // How long it takes from a key to the picture that shows it, in a terminal on another computer: through both
 // services and the other one's backend, X server and terminal. The plain one is a small record that the same
 // backend answers, over the same road. And the whole way, through the viewer's windows: from the key on his
-// keyboard to his screen. They may add a frame, 17 ms. And once more while the host records the session. It
-// needs root.
+// keyboard to his screen. They may add a frame, 17 ms. And once more while the host records the session, and
+// over a line of 2 Mbit/s while a film begins beside the terminal. It needs root.
 namespace app {
 namespace {
 
@@ -15,6 +16,7 @@ namespace {
 struct hand_t {
     std::function<void(bool is_down)> press;
     std::function<bool(uint32_t ms)> sees_change; // within that time
+    std::function<void()> begin = [] {};          // his first key has worked
 };
 
 // The times in microseconds, a line for each.
@@ -32,14 +34,72 @@ std::string measure(const hand_t& hand, uint32_t delay) {
     std::string times;
     if (!eventually([&] { return !press().empty(); })) // the terminal has the keyboard now
         return times;
+    hand.begin();
     for (int turn = 0; turn < 60; ++turn)
         times += press();
     return times;
 }
 
+enum class way_t { echo, session, windows, recorded, beside_film };
+
+// The part of the other screen where the terminal is.
+std::string terminal_pixels(test_view_t& view) {
+    std::string pixels;
+    const ref_ptr<remote_picture_t> picture = view.picture();
+    if (picture)
+        picture->read([&](const surface_t& seen, const block_map_t&) {
+            for (int32_t y = 640; y < std::min(seen.height(), 768); ++y)
+                pixels.append(reinterpret_cast<const char*>(seen.pixel(740, y)), size_t{280} * 4);
+        });
+    return pixels;
+}
+
+void play_film(const std::string& display_name, const std::string& begin) {
+    constexpr extent_t size = {640, 360};
+    Display* const display = XOpenDisplay(display_name.c_str());
+    XSetWindowAttributes attributes = {};
+    attributes.override_redirect = True;
+    const Window window = XCreateWindow(display,
+                                        DefaultRootWindow(display),
+                                        20,
+                                        40,
+                                        size.width,
+                                        size.height,
+                                        0,
+                                        CopyFromParent,
+                                        InputOutput,
+                                        nullptr,
+                                        CWOverrideRedirect,
+                                        &attributes);
+    film_t film;
+    std::vector<surface_t> frames;
+    for (uint32_t i = 0; i < 90; ++i)
+        frames.push_back(film.frame(size, i));
+    while (access(begin.c_str(), F_OK) != 0)
+        sleep_ms(5);
+    XMapRaised(display, window);
+    for (size_t i = 0;; ++i) {
+        surface_t& frame = frames[i % frames.size()];
+        XImage* const image = XCreateImage(display,
+                                           DefaultVisual(display, 0),
+                                           24,
+                                           ZPixmap,
+                                           0,
+                                           reinterpret_cast<char*>(frame.row(0)),
+                                           size.width,
+                                           size.height,
+                                           32,
+                                           frame.stride());
+        XPutImage(display, window, DefaultGC(display, 0), image, 0, 0, 0, 0, size.width, size.height);
+        XFlush(display);
+        image->data = nullptr;
+        XDestroyImage(image);
+        sleep_ms(33);
+    }
+}
+
 // Without windows, in a process on the viewer's computer.
-std::string measure_session(const person_t& viewer, const std::string& address, uint32_t delay,
-                            bool is_echo) {
+std::string measure_session(const person_t& viewer, const std::string& address, uint32_t delay, way_t way) {
     become(test_machine_t::anna, "anna", viewer.desktop.display());
     test_frontend_t frontend;
     test_view_t view;
@@ -56,7 +116,20 @@ std::string measure_session(const person_t& viewer, const std::string& address, 
                            const uint64_t shown = view.shown();
                            return view.wait_for_picture(shown, ms) > shown;
                        }};
-        if (is_echo)
+        std::string seen;
+        if (way == way_t::beside_film) {
+            hand.begin = [] { write_file("/tmp/film", ""); };
+            hand.sees_change = [&](uint32_t ms) {
+                const uint64_t end = monotonic_ms() + ms;
+                for (uint64_t shown = 0; monotonic_ms() < end; shown = view.wait_for_picture(shown, 5)) {
+                    const std::string before = std::exchange(seen, terminal_pixels(view));
+                    if (seen != before)
+                        return true;
+                }
+                return false;
+            };
+        }
+        if (way == way_t::echo)
             hand = {[&](bool is_down) {
                         if (is_down)
                             frontend.on_ui([&] {
@@ -107,14 +180,13 @@ private:
     std::string seen_;
 };
 
-enum class way_t { echo, session, windows, recorded };
-
 void run(benchmark::State& state, way_t way) {
     const auto delay = static_cast<uint32_t>(state.range(0));
     person_t viewer, host;
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
     const child_process_t line = viewer.machine.run([&] {
-        const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = delay / 2});
+        const slow_line_t slow(
+            7071, "10.0.0.2", {.delay_ms = delay / 2, .bytes_per_ms = way == way_t::beside_film ? 250u : 0u});
         pause();
     });
     if (way == way_t::recorded)
@@ -140,7 +212,13 @@ void run(benchmark::State& state, way_t way) {
                         delay);
     } else {
         child_process_t session = viewer.machine.run(
-            [&] { write_file("/tmp/times", measure_session(viewer, address, delay, way == way_t::echo)); });
+            [&] { write_file("/tmp/times", measure_session(viewer, address, delay, way)); });
+        std::optional<child_process_t> film;
+        if (way == way_t::beside_film)
+            film.emplace([&] {
+                play_film(host.desktop.display(), viewer.machine.file("/tmp/film"));
+                return 0;
+            });
         host.desktop.click("Accept");
         host.turn_to("paper");
         session.wait();
@@ -156,25 +234,40 @@ void run(benchmark::State& state, way_t way) {
     if (sorted.empty())
         return state.SkipWithError("no session");
     std::ranges::sort(sorted);
+    state.counters["95%_ms"] = sorted[sorted.size() * 95 / 100] * 1000;
     state.counters["worst_ms"] = sorted.back() * 1000;
     for (auto _ : state)
         state.SetIterationTime(sorted[sorted.size() / 2]);
 }
 
 const auto configure = [](benchmark::internal::Benchmark* one) {
-    one->Arg(0)
-        ->Arg(50)
-        ->ArgName("delay_ms")
-        ->Iterations(1)
-        ->Repetitions(1)
-        ->UseManualTime()
-        ->Unit(benchmark::kMillisecond);
+    one->ArgName("delay_ms")->Iterations(1)->Repetitions(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 };
-BENCHMARK_CAPTURE(run, picture, way_t::session)->Name("key_to_picture/ours")->Apply(configure);
-BENCHMARK_CAPTURE(run, echo, way_t::echo)->Name("key_to_picture/plain")->Apply(configure);
-BENCHMARK_CAPTURE(run, windows, way_t::windows)->Name("key_to_picture/windows")->Apply(configure);
-BENCHMARK_CAPTURE(run, recorded, way_t::recorded)->Name("key_to_recorded_picture/ours")->Apply(configure);
-BENCHMARK_CAPTURE(run, unrecorded, way_t::session)->Name("key_to_recorded_picture/plain")->Apply(configure);
+BENCHMARK_CAPTURE(run, picture, way_t::session)
+    ->Name("key_to_picture/ours")
+    ->Apply(configure)
+    ->Arg(0)
+    ->Arg(50);
+BENCHMARK_CAPTURE(run, echo, way_t::echo)->Name("key_to_picture/plain")->Apply(configure)->Arg(0)->Arg(50);
+BENCHMARK_CAPTURE(run, windows, way_t::windows)
+    ->Name("key_to_picture/windows")
+    ->Apply(configure)
+    ->Arg(0)
+    ->Arg(50);
+BENCHMARK_CAPTURE(run, recorded, way_t::recorded)
+    ->Name("key_to_recorded_picture/ours")
+    ->Apply(configure)
+    ->Arg(0)
+    ->Arg(50);
+BENCHMARK_CAPTURE(run, unrecorded, way_t::session)
+    ->Name("key_to_recorded_picture/plain")
+    ->Apply(configure)
+    ->Arg(0)
+    ->Arg(50);
+BENCHMARK_CAPTURE(run, film, way_t::beside_film)
+    ->Name("key_to_picture_beside_film")
+    ->Apply(configure)
+    ->Arg(50);
 
 } // namespace
 } // namespace app

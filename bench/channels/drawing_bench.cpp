@@ -4,12 +4,18 @@
 #include <fstream>
 #include <random>
 
-#include "channels/whiteboard/drawing_board.h"
+#include "channels/remote_pointer.h"
+#include "channels/whiteboard/whiteboard.h"
 #include "display/test_program_window.h"
+#include "feature/test_feature_session.h"
+#include "input/input_receiver.h"
 
 // What it costs the computer that somebody draws a long line over a 4K screen with a hundred drawings on it:
 // the processor time of the X server, the compositing manager and this process together. The plain program
 // draws the same lines into a window of its own.
+//
+// And how long the local user's keys, and all else that needs the thread "x11", wait at worst while a hostile
+// viewer draws and clicks as fast as he can. The plain one is a program that asks the X server something.
 namespace app {
 namespace {
 
@@ -80,13 +86,13 @@ double draw_ours(const test_desktop_t& desktop, const child_process_t& manager) 
     uint8_t tool = 1;
     x11.send([&] {
         for (const rect_t& at : hundred_places()) {
-            board.begin_shape(viewer, whiteboard_tool_t{tool}, color, at.top_left());
+            board.begin_stroke(viewer, whiteboard_tool_t{tool}, color, at.top_left());
             board.add_point(viewer, at.top_left());
             board.add_point(viewer, {at.right, at.bottom});
             board.end_stroke(viewer);
             tool = static_cast<uint8_t>(tool % 8 + 1);
         }
-        board.begin_shape(viewer, whiteboard_tool_t::free_hand, color, place(0));
+        board.begin_stroke(viewer, whiteboard_tool_t::free_hand, color, place(0));
     });
     return measure(
         desktop, manager, [&](int step) { x11.post([&, step] { board.add_point(viewer, place(step)); }); });
@@ -123,11 +129,131 @@ void drawing(benchmark::State& state, const char* manager_name) {
     }
 }
 
+class hostile_viewer_t {
+public:
+    explicit hostile_viewer_t(const std::vector<record_handler_t>& handlers) : handlers_(handlers) {}
+
+    void say_something() {
+        switch (random_() % 16) {
+        case 0: {
+            const auto tool = make_ref<peer::whiteboard_tool_record_t>();
+            tool->tool = whiteboard_tool_t(random_() % 12);
+            return play(tool);
+        }
+        case 1: {
+            const auto begin = make_ref<peer::whiteboard_begin_t>();
+            begin->red = begin->alpha = static_cast<uint8_t>(random_());
+            begin->x = x();
+            begin->y = y();
+            return play(begin);
+        }
+        case 2: {
+            const auto end = make_ref<peer::whiteboard_end_t>();
+            end->x = x();
+            end->y = y();
+            return play(end);
+        }
+        default:
+            const auto pointer = make_ref<peer::pointer_t>();
+            pointer->x = static_cast<uint16_t>(x());
+            pointer->y = static_cast<uint16_t>(y());
+            if (random_() % 2)
+                pointer->buttons = peer::pointer_t::left_up;
+            return play(pointer);
+        }
+    }
+
+private:
+    uint32_t x() { return random_() % static_cast<uint32_t>(screen_size.width); }
+    uint32_t y() { return random_() % static_cast<uint32_t>(screen_size.height); }
+    void play(const ref_ptr<packet_t>& record) {
+        for (const record_handler_t& handler : handlers_) {
+            if (handler.type == record->type())
+                handler.call(record);
+        }
+    }
+
+    const std::vector<record_handler_t> handlers_;
+    std::minstd_rand random_;
+};
+
+// How long `ask` takes, again and again, in milliseconds.
+template <class Ask>
+std::vector<double> waits_of(const std::atomic<bool>& ends, Ask ask) {
+    std::vector<double> waits;
+    while (!ends) {
+        const stopwatch_t time;
+        ask();
+        waits.push_back(static_cast<double>(time.elapsed()) / 1000);
+        sleep_ms(1);
+    }
+    std::ranges::sort(waits);
+    return waits;
+}
+
+void hostile(benchmark::State& state, const char* manager_name) {
+    test_feature_session_t session(session_side_t::host, screen_size);
+    session.monitor = rect_t(screen_size);
+    session.state = peer::feature_state_t(11);
+    x_dispatcher_t& x11 = session.process().x11;
+    const test_program_window_t paper(session.desktop(), rect_t(screen_size), 0xffffff);
+    const child_process_t manager = session.desktop().start({manager_name});
+    x_dispatcher_t overlay_thread(session.desktop().display().c_str());
+    overlay_screen_t overlays(overlay_thread);
+    eventually([&] { return overlays.is_composited(); });
+    screen_t screen(x11);
+    input_injector_t injector(x11);
+    const local_input_monitor_t local_input(x11);
+    whiteboard_t board(session, overlays, std::make_shared<drawing_board_t>(overlays, screen));
+    remote_pointer_t pointer(session, overlays, std::make_shared<remote_pointer_t::colors_t>());
+    session.let_in(board);
+    session.let_in(pointer);
+    input_receiver_t input(x11, injector, local_input, [](const peer::record_t&) {});
+    input.set_monitor(session.monitor);
+    auto handlers = input.record_handlers();
+    const auto more = input.add_guests({&board, &pointer});
+    handlers.insert(handlers.end(), more.begin(), more.end());
+
+    for (auto _ : state) {
+        std::atomic<bool> ends = false;
+        std::vector<double> ours, plain, before;
+        std::thread calm([&] { before = waits_of(ends, [&] { x11.send([] {}); }); });
+        sleep_ms(3000);
+        ends = true;
+        calm.join();
+        ends = false;
+        std::thread keys([&] { ours = waits_of(ends, [&] { x11.send([] {}); }); });
+        std::thread program([&] {
+            Display* const display = XOpenDisplay(session.desktop().display().c_str());
+            plain = waits_of(ends, [&] { XSync(display, False); });
+            XCloseDisplay(display);
+        });
+        hostile_viewer_t viewer(handlers);
+        const stopwatch_t time;
+        while (time.elapsed() < 10'000'000) {
+            viewer.say_something();
+            if (time.elapsed() % 16 == 0)
+                usleep(20);
+        }
+        ends = true;
+        keys.join();
+        program.join();
+        state.counters["without_him_ms"] = before.back();
+        state.counters["plain_ms"] = plain.back();
+        state.counters["plain_ms_99%"] = plain[plain.size() * 99 / 100];
+        state.counters["ms_99%"] = ours[ours.size() * 99 / 100];
+        state.SetIterationTime(ours.back() / 1000);
+    }
+    input.stop();
+}
+
 const auto configure = [](benchmark::internal::Benchmark* one) {
     one->Iterations(1)->Repetitions(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 };
 BENCHMARK_CAPTURE(drawing, picom, "picom")->Apply(configure);
 BENCHMARK_CAPTURE(drawing, xcompmgr, "xcompmgr")->Apply(configure);
+BENCHMARK_CAPTURE(hostile, picom, "picom")->Name("longest_wait/picom")->Apply(configure);
+BENCHMARK_CAPTURE(hostile, xcompmgr, "xcompmgr")->Name("longest_wait/xcompmgr")->Apply(configure);
 
 } // namespace
 } // namespace app

@@ -33,7 +33,7 @@ constexpr size_t longest_name = 30; // in bytes
 
 constexpr uint64_t hide_after_us = 10'000'000;
 constexpr int ring_size = 96, ring_growth = 10;
-constexpr uint64_t ring_step_us = 16'000;
+constexpr uint64_t step_us = 16'000;
 constexpr size_t most_rings = 5;
 
 image_t make_image(extent_t size) {
@@ -133,11 +133,13 @@ remote_pointer_t::remote_pointer_t(feature_session_t& session, overlay_screen_t&
         color_ = static_cast<size_t>(rarest - colors_->users.begin());
         ++*rarest;
     }
+    screen_.x11().watch_add(next_look_, {this, &remote_pointer_t::follow});
     screen_.x11().watch_add(hiding_, {this, &remote_pointer_t::hide});
     screen_.x11().watch_add(next_step_, {this, [this] { step(); }});
 }
 
 remote_pointer_t::~remote_pointer_t() {
+    screen_.x11().watch_remove(next_look_);
     screen_.x11().watch_remove(hiding_);
     screen_.x11().watch_remove(next_step_);
     screen_.x11().send([this] {
@@ -160,14 +162,40 @@ void remote_pointer_t::set_active(bool on) {
 }
 
 void remote_pointer_t::on_pointer(const event_t& event, bool is_played) {
-    if (is_played)
-        return hide();
+    if (!std::exchange(is_pointing_, !is_played) && is_played)
+        return;
+    const std::lock_guard guard(mutex_);
+    const bool is_told = news_.has_value();
+    news_t& news = is_told ? *news_ : news_.emplace();
+    news.place = is_played ? std::nullopt : std::optional(event.place);
+    if (!is_played && event.buttons & peer::pointer_t::left_up) {
+        news.clicks.push_back(event.place);
+        if (news.clicks.size() > most_rings)
+            news.clicks.pop_front();
+    }
+    if (!is_told) // no faster than screens show it
+        next_look_.schedule(static_cast<uint64_t>(
+            std::max<int64_t>(static_cast<int64_t>(step_us) - since_look_.elapsed(), 0)));
+}
+
+void remote_pointer_t::follow() {
+    news_t news;
+    {
+        const std::lock_guard guard(mutex_);
+        if (!news_)
+            return;
+        news = *std::exchange(news_, {});
+        since_look_.restart();
+    }
     if (!label_)
         return;
     try {
-        show_at(event.place);
-        if (event.buttons & peer::pointer_t::left_up)
-            add_ring(event.place);
+        if (news.place)
+            show_at(*news.place);
+        else
+            hide();
+        for (const point_t click : news.clicks)
+            add_ring(click);
     } catch (const x11_exception_t& error) {
         log_write_l5(log_, "%S", error.message());
         label_ = nullptr;
@@ -214,13 +242,15 @@ void remote_pointer_t::add_ring(point_t center) {
     rings_.back().window->set_picture_size({ring_size, ring_size});
     step(rings_.back());
     rings_.back().window->show(true);
-    next_step_.schedule(ring_step_us);
+    next_step_.schedule(step_us);
 }
 
 void remote_pointer_t::step() {
     std::erase_if(rings_, [this](ring_t& ring) { return !step(ring); });
-    if (!rings_.empty())
-        next_step_.schedule(ring_step_us);
+    if (rings_.empty())
+        return;
+    rings_.back().window->wait_until_painted();
+    next_step_.schedule(step_us);
 }
 
 bool remote_pointer_t::step(ring_t& ring) {

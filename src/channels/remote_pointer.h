@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "display/overlay_window.h"
 #include "feature/session_feature.h"
@@ -35,6 +36,7 @@ private:
     void set_active(bool on) override;
     void on_pointer(const event_t& event, bool is_played) override;
 
+    void follow();
     void show_at(point_t place);
     void hide();
     void add_ring(point_t center);
@@ -48,10 +50,21 @@ private:
     const std::shared_ptr<colors_t> colors_;
     size_t color_ = 0;
 
-    // Only "x11" touches what follows.
+    // What he has done since the overlays' thread has looked.
+    struct news_t {
+        std::optional<point_t> place; // none: he has the real pointer
+        std::deque<point_t> clicks;
+    };
+    std::mutex mutex_; // guards:
+    std::optional<news_t> news_;
+    stopwatch_t since_look_;
+    bool is_pointing_ = false; // only for "x11"
+
+    // Only that thread touches what follows.
     std::shared_ptr<_cairo_surface> label_; // null while he may not point
     std::unique_ptr<overlay_window_t> arrow_;
     std::deque<ring_t> rings_; // the newest last
+    timer_thread_t next_look_;
     timer_thread_t hiding_;
     timer_thread_t next_step_;
 };

@@ -24,7 +24,7 @@ constexpr int64_t raises_period_us = 10'000'000;
 
 } // namespace
 
-overlay_screen_t::overlay_screen_t(x_dispatcher_t& x11) : x11_(x11) {
+overlay_screen_t::overlay_screen_t(x_dispatcher_t& x11) : x11_(x11), port_(x11) {
     x11_.send([this] {
         Display* const display = x11_.display();
         compositor_atom_ =
@@ -45,9 +45,11 @@ overlay_screen_t::overlay_screen_t(x_dispatcher_t& x11) : x11_(x11) {
             x11_.add_handler(event, {this, &overlay_screen_t::on_windows});
         x11_.watch_add(timer_, {this, &overlay_screen_t::look});
     });
+    port_.open();
 }
 
 overlay_screen_t::~overlay_screen_t() {
+    port_.close();
     x11_.remove_handler(selection_event_, this);
     for (const int event : events)
         x11_.remove_handler(event, this);
@@ -77,13 +79,15 @@ void overlay_screen_t::on_selection(XEvent& event) {
 }
 
 void overlay_screen_t::keep_clear(unsigned long window, bool on) {
-    if (on) {
-        clear_windows_.push_back(window);
-        x11_.select_input(window, StructureNotifyMask);
-    } else {
-        std::erase(clear_windows_, window);
-    }
-    look();
+    port_.post([this, window, on] {
+        if (on) {
+            clear_windows_.push_back(window);
+            x11_.select_input(window, StructureNotifyMask);
+        } else {
+            std::erase(clear_windows_, window);
+        }
+        look();
+    });
 }
 
 void overlay_screen_t::add(overlay_window_t& window) {

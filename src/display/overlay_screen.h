@@ -8,6 +8,7 @@
 #include "base/names.h"
 #include "base/system/clocks.h"
 #include "base/system/geometry.h"
+#include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
 #include "display/x_dispatcher.h"
 
@@ -18,10 +19,11 @@ class overlay_window_t;
 // What all overlay windows of this process share: it keeps them above the others, and off those on which
 // nobody may draw, and knows whether they can be transparent.
 //
-// What it says otherwise is for "x11".
+// Viewers decide how much is painted, and compositing managers answer by painting everything anew. So the
+// windows have a thread and a connection of their own: no key waits for them.
 class overlay_screen_t {
 public:
-    explicit overlay_screen_t(x_dispatcher_t& x11); // which outlives it
+    explicit overlay_screen_t(x_dispatcher_t& x11); // their thread; it outlives this
     ~overlay_screen_t();
 
     x_dispatcher_t& x11() const { return x11_; }
@@ -32,7 +34,7 @@ public:
     void add_listener(callable_t<void()> listener);
     void remove_listener(const void* bound_object); // it isn't running any more when this returns
 
-    void keep_clear(unsigned long window, bool on); // while it can be seen
+    void keep_clear(unsigned long window, bool on); // while it can be seen. Any thread
 
 private:
     friend class overlay_window_t;
@@ -53,7 +55,7 @@ private:
     unsigned long compositor_atom_ = 0;
     int selection_event_ = 0;
 
-    // Only "x11" touches what follows.
+    // Only their thread touches what follows.
     std::vector<callable_t<void()>> listeners_;
     std::vector<overlay_window_t*> shown_; // from below
     std::vector<unsigned long> clear_windows_;
@@ -64,6 +66,7 @@ private:
     stopwatch_t since_look_;
     bool is_looking_soon_ = false;
     timer_thread_t timer_;
+    msg_port_t port_;
 };
 
 } // namespace app

@@ -96,7 +96,6 @@ overlay_window_t::overlay_window_t(overlay_screen_t& screen, const look_t& look,
 
 overlay_window_t::~overlay_window_t() {
     show(false);
-    x11_.remove_handler(PropertyNotify, this);
     free_picture();
     XDestroyWindow(x11_.display(), window_);
     if (colormap_)
@@ -157,6 +156,8 @@ void overlay_window_t::apply_shape() {
 void overlay_window_t::free_picture() {
     if (!pixmap_)
         return;
+    if (context_)
+        XFreeGC(x11_.display(), std::exchange(context_, nullptr));
     XRenderFreePicture(x11_.display(), picture_);
     XFreePixmap(x11_.display(), pixmap_);
 }
@@ -181,6 +182,8 @@ void overlay_window_t::set_picture_size(extent_t size) {
                          0,
                          static_cast<unsigned>(size.width),
                          static_cast<unsigned>(size.height));
+    if (depth_ == 32)
+        context_ = XCreateGC(display, pixmap_, 0, nullptr);
     XSetWindowBackgroundPixmap(display, window_, pixmap_);
     XClearWindow(display, window_);
 }
@@ -201,15 +204,19 @@ void overlay_window_t::paint(cairo_surface_t* surface, point_t at) {
     XInitImage(&image);
     const auto width = static_cast<unsigned>(image.width), height = static_cast<unsigned>(image.height);
 
-    const Pixmap pixmap = XCreatePixmap(display, window_, width, height, 32);
-    const GC context = XCreateGC(display, pixmap, 0, nullptr);
-    XPutImage(display, pixmap, context, &image, 0, 0, 0, 0, width, height);
-    const Picture source = XRenderCreatePicture(
-        display, pixmap, XRenderFindStandardFormat(display, PictStandardARGB32), 0, nullptr);
-    XRenderComposite(display, PictOpSrc, source, 0, picture_, 0, 0, 0, 0, at.x, at.y, width, height);
-    XRenderFreePicture(display, source);
-    XFreeGC(display, context);
-    XFreePixmap(display, pixmap);
+    if (context_) {
+        XPutImage(display, pixmap_, context_, &image, 0, 0, at.x, at.y, width, height);
+    } else {
+        const Pixmap pixmap = XCreatePixmap(display, window_, width, height, 32);
+        const GC context = XCreateGC(display, pixmap, 0, nullptr);
+        XPutImage(display, pixmap, context, &image, 0, 0, 0, 0, width, height);
+        const Picture source = XRenderCreatePicture(
+            display, pixmap, XRenderFindStandardFormat(display, PictStandardARGB32), 0, nullptr);
+        XRenderComposite(display, PictOpSrc, source, 0, picture_, 0, 0, 0, 0, at.x, at.y, width, height);
+        XRenderFreePicture(display, source);
+        XFreeGC(display, context);
+        XFreePixmap(display, pixmap);
+    }
 
     const bool is_repeated = picture_size_.width < place_.width() || picture_size_.height < place_.height();
     if (is_repeated)
@@ -219,20 +226,8 @@ void overlay_window_t::paint(cairo_surface_t* surface, point_t at) {
     XFlush(display);
 }
 
-void overlay_window_t::when_painted(callable_t<void()> call) {
-    Display* const display = x11_.display();
-    if (!painted_) {
-        XSelectInput(display, window_, PropertyChangeMask);
-        x11_.add_handler(PropertyNotify, {this, &overlay_window_t::on_property});
-    }
-    painted_ = std::move(call);
-    set_property(display, window_, "_KELVANE_PAINTED", XA_CARDINAL, {1});
-    XFlush(display);
-}
-
-void overlay_window_t::on_property(XEvent& event) {
-    if (event.xproperty.window == window_)
-        painted_();
+void overlay_window_t::wait_until_painted() const {
+    XSync(x11_.display(), False);
 }
 
 std::vector<rect_t> opaque_parts(cairo_surface_t* image) {

@@ -8,6 +8,7 @@
 #include "display/overlay_screen.h"
 
 struct _cairo_surface;
+struct _XGC;
 
 namespace app {
 
@@ -21,7 +22,7 @@ namespace app {
 //   arrow.set_shape(opaque_parts(image));
 //   arrow.show(true);
 //
-// Everything here is for "x11".
+// Everything here is for the screen's thread.
 class overlay_window_t {
 public:
     struct look_t {
@@ -47,14 +48,14 @@ public:
     // it is transparent, or black.
     void set_picture_size(extent_t size);
     void paint(_cairo_surface* image, point_t at = {}); // replaces what was there
-    // Calls once the X server has done all that it has been asked so far. Whoever paints much waits for it.
-    void when_painted(callable_t<void()> call);
+    // Returns once the X server has done all that it has been asked so far. Who paints again and again waits
+    // for it, so that nobody else has to wait for long.
+    void wait_until_painted() const;
 
 private:
     friend class overlay_screen_t;
     void apply_shape();
     void free_picture();
-    void on_property(_XEvent& event);
 
     overlay_screen_t& screen_;
     x_dispatcher_t& x11_;
@@ -68,8 +69,8 @@ private:
     unsigned long window_ = 0;
     unsigned long pixmap_ = 0;
     unsigned long picture_ = 0; // the pixmap, for painting
+    _XGC* context_ = nullptr;   // the same, where an image's pixels are the pixmap's
     extent_t picture_size_;
-    callable_t<void()> painted_;
 };
 
 // The pixels of an image that are at least half opaque.

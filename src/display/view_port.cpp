@@ -80,9 +80,10 @@ bool view_port_t::shows_pointer() const {
 // What can't be seen needs no new picture.
 template <class Change>
 void view_port_t::change_pointer(Change change) {
-    const std::optional<point_t> before = shows_pointer() ? pointer_ : std::nullopt;
+    const auto seen = [this] { return std::pair(shows_pointer(), pointer_.value_or(point_t())); };
+    const auto before = seen();
     change();
-    if ((shows_pointer() ? pointer_ : std::nullopt) != before)
+    if (before != seen() && (before.first || shows_pointer()))
         surface_.request_draw();
 }
 

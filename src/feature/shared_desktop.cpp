@@ -25,6 +25,7 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, dispatcher_t& ui,
       widens_damage_(settings, layer_id_t::none, "kl.image.use_xdamage_hack", posted_apply()),
       overrides_keyboard_(settings, layer_id_t::none, "kl.security.override_local_keyboard", posted_apply()),
       overrides_mouse_(settings, layer_id_t::none, "kl.security.override_local_mouse", posted_apply()) {
+    overlay_thread.post([] { set_current_thread_name("overlays"); });
     follow_login_sessions(bus);
     injector.on_protection({&overlays, &overlay_screen_t::keep_clear});
     try {

@@ -45,7 +45,8 @@ public:
     x_dispatcher_t x11;
     screen_t screen{x11};
     local_input_monitor_t local_input{x11};
-    overlay_screen_t overlays{x11};
+    x_dispatcher_t overlay_thread; // named "overlays"
+    overlay_screen_t overlays{overlay_thread};
     input_injector_t injector{x11};
     desktop_state_watch_t state{screen, local_input};
     input_blocker_t blocker;

@@ -19,7 +19,8 @@ namespace app {
 //   session.end(chat, tramix_user_close);
 class test_feature_session_t final : public quiet_session_t {
 public:
-    explicit test_feature_session_t(session_side_t side) : side_(side) {
+    explicit test_feature_session_t(session_side_t side, extent_t screen = {1280, 800})
+        : side_(side), desktop_(screen) {
         log_nowhere();
         settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         settings.add_text_layer(layer_id_t::system, "");

@@ -1,5 +1,7 @@
 #include "security/permission_profile.h"
 
+#include <algorithm>
+
 #include "base/bytes/encodings.h"
 #include "base/bytes/reader.h"
 #include "base/bytes/writer.h"
@@ -11,6 +13,8 @@ namespace {
 
 constexpr const char* log_source = "permission_profile";
 constexpr uint32_t word_block_size = all_permissions.size() * sizeof(uint32_t);
+// What is stored, or comes from another computer, may be older or newer than this program.
+constexpr size_t fewest_permissions = 16;
 
 constexpr struct {
     char_view_t name;
@@ -101,14 +105,16 @@ std::optional<permission_profile_t> profile_from_text(char_view_t text) {
         reader.read_u32(word);
         *is_fixed = word != 0;
     }
-    if (reader.failed() || values.size() != word_block_size || fixed.size() != all_permissions.size() ||
-        changeable.size() != word_block_size)
+    const size_t count = fixed.size();
+    if (reader.failed() || count < fewest_permissions || values.size() != count * sizeof(uint32_t) ||
+        changeable.size() != values.size())
         return {};
 
     byte_reader_le_t value_words(values), changeable_words(changeable);
-    for (const permission_id_t id : all_permissions) {
+    for (size_t i = 0; i < std::min(count, all_permissions.size()); ++i) {
+        const permission_id_t id = all_permissions[i];
         profile.values[id] = read_value(value_words);
-        profile.value_fixed[id] = fixed[static_cast<uint32_t>(id)] != 0;
+        profile.value_fixed[id] = fixed[i] != 0;
         profile.changeable[id] = read_value(changeable_words);
     }
     trace("Deserialized Profile", profile);

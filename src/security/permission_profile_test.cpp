@@ -38,6 +38,24 @@ TEST(permission_profile, comes_back_from_its_text_without_the_password) {
     EXPECT_EQ(profile_from_text(profile_to_text(with_secrets)), profile);
 }
 
+// Of a program that knows one permission more.
+TEST(permission_profile, is_read_from_a_newer_program) {
+    permission_profile_t profile;
+    profile.name = "Support";
+    profile.values = permission_values_t(permission_value_t::on);
+    profile.enabled = permission_value_t::on;
+    std::string text(profile_to_text(profile).view());
+    const size_t values = text.find("00000040"), fixed = values + 8 + 16 * 8;
+    const size_t changeable = fixed + 8 + 16 * 2;
+    text.insert(changeable + 8, "01000000").replace(changeable, 8, "00000044");
+    text.insert(fixed + 8, "01").replace(fixed, 8, "00000011");
+    text.insert(fixed, "01000000").replace(values, 8, "00000044");
+    const auto read = profile_from_text(text);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->values, profile.values);
+    EXPECT_TRUE(read->is_enabled());
+}
+
 TEST(permission_profile, is_not_read_from_any_other_text) {
     permission_profile_t profile;
     profile.name = "Support";

@@ -11,7 +11,10 @@ namespace app {
 namespace {
 
 constexpr int64_t frame_us = 16'666;
-constexpr int64_t turn_us = 4000;        // others wait for "x11", too
+// To open it again takes the X server and the compositing manager a hundred megabytes.
+constexpr uint64_t close_after_us = 10'000'000;
+constexpr uint64_t shrink_after_us = 1'000'000;
+constexpr int64_t tracing_us = 2000;     // in a frame
 constexpr int32_t pixels_at_once = 8192; // that the X server gets before it has painted the last ones
 
 // What one viewer may leave here. Beyond that his oldest drawings go.
@@ -21,16 +24,25 @@ constexpr size_t most_points_of_one = 5000; // a longer line goes on as another 
 } // namespace
 
 drawing_board_t::drawing_board_t(overlay_screen_t& overlays, screen_t& screen)
-    : overlays_(overlays), x11_(overlays.x11()), screen_(screen) {
+    : overlays_(overlays), x11_(overlays.x11()), screen_(screen), port_(x11_) {
+    port_.open();
     x11_.watch_add(next_paint_, {this, &drawing_board_t::paint});
+    x11_.watch_add(shrinking_, {this, &drawing_board_t::shrink_shape});
+    x11_.watch_add(closing_, [this] {
+        if (shape_.empty())
+            window_ = nullptr;
+    });
     overlays_.add_listener({this, &drawing_board_t::fit_window});
     screen_.add_listener({this, &drawing_board_t::on_layout});
 }
 
 drawing_board_t::~drawing_board_t() {
     screen_.remove_listener(this);
+    port_.close();
     overlays_.remove_listener(this);
     x11_.watch_remove(next_paint_);
+    x11_.watch_remove(shrinking_);
+    x11_.watch_remove(closing_);
     x11_.send([this] { window_ = nullptr; });
 }
 
@@ -42,9 +54,11 @@ void drawing_board_t::on_layout(const screen_layout_t& layout) {
     rect_t all;
     for (const monitor_t& monitor : layout.monitors())
         all = rect_union(all, monitor.rect);
-    size_ = {all.right, all.bottom};
-    close_window();
-    fit_window();
+    port_.post([this, size = extent_t{all.right, all.bottom}] {
+        size_ = size;
+        window_ = nullptr;
+        fit_window();
+    });
 }
 
 // --- What viewers do
@@ -54,8 +68,9 @@ bool drawing_board_t::has_stroke(uint32_t viewer) const {
     return layer != layers_.end() && layer->second.stroke != whiteboard_tool_t::none;
 }
 
-void drawing_board_t::begin_shape(uint32_t viewer, whiteboard_tool_t tool, color_t color, point_t place) {
-    if (!overlays_.is_composited() || has_stroke(viewer))
+void drawing_board_t::begin_stroke(uint32_t viewer, whiteboard_tool_t tool, color_t color, point_t place) {
+    end_stroke(viewer); // whose end may have got lost
+    if (!overlays_.is_composited())
         return;
     if (tool == whiteboard_tool_t::erase && layers_.contains(viewer))
         layers_[viewer].stroke = tool;
@@ -92,8 +107,6 @@ void drawing_board_t::end_stroke(uint32_t viewer) {
     if (!has_stroke(viewer))
         return;
     layers_[viewer].stroke = whiteboard_tool_t::none;
-    may_shrink_ = true;
-    paint_soon();
 }
 
 void drawing_board_t::cancel_stroke(uint32_t viewer) {
@@ -118,7 +131,7 @@ void drawing_board_t::remove(layer_t& layer, std::list<drawing_t>::iterator draw
     for (const auto& [tile, coverage] : drawing->tiles())
         changed_.add(tile);
     layer.drawings.erase(drawing);
-    may_shrink_ = true;
+    shrinking_.schedule(shrink_after_us);
     paint_soon();
 }
 
@@ -149,23 +162,22 @@ void drawing_board_t::paint() {
     const bool is_traced = trace(time);
     for (auto& [viewer, layer] : layers_)
         forget_oldest(layer);
-    fit_shape();
+    grow_shape();
     if (!window_)
         changed_.clear();
-    for (int32_t pixels = 0; !changed_.empty() && pixels < pixels_at_once;) {
+    for (int32_t pixels = 0; !changed_.empty() && time.elapsed() < frame_us;) {
         const auto next = changed_.extract(changed_.begin());
-        pixels += next.mapped().width() * next.mapped().height();
         paint_part(next.key(), next.mapped());
-        if (time.elapsed() > turn_us)
-            break;
+        pixels += next.mapped().width() * next.mapped().height();
+        if (pixels < pixels_at_once)
+            continue;
+        window_->wait_until_painted();
+        pixels = 0;
     }
     if (is_traced && changed_.empty())
         return;
     is_painting_ = true;
-    if (window_)
-        window_->when_painted([this] { next_paint_.schedule(0); });
-    else
-        next_paint_.schedule(0);
+    next_paint_.schedule(0);
 }
 
 // Nobody waits for a viewer who draws more than can be traced.
@@ -173,7 +185,7 @@ bool drawing_board_t::trace(const stopwatch_t& time) {
     bool is_done = true;
     int64_t end_us = 0;
     for (auto& [viewer, layer] : layers_) {
-        end_us = std::max(end_us, time.elapsed()) + turn_us / 2 / static_cast<int64_t>(layers_.size());
+        end_us = std::max(end_us, time.elapsed()) + tracing_us / static_cast<int64_t>(layers_.size());
         is_done &= std::ranges::all_of(
             layer.drawings, [&](drawing_t& drawing) { return drawing.trace(time, end_us, changed_); });
     }
@@ -182,7 +194,7 @@ bool drawing_board_t::trace(const stopwatch_t& time) {
 
 // A shape that changes with each step has compositing managers paint everything anew. So it only grows while
 // somebody draws, and seldom.
-void drawing_board_t::fit_shape() {
+void drawing_board_t::grow_shape() {
     constexpr int32_t block = 8;
     bool has_changed = false;
     for (const auto& [tile, area] : changed_) {
@@ -191,17 +203,22 @@ void drawing_board_t::fit_shape() {
         const tile_t first = {tile.row / block * block, tile.column / block * block};
         for (int32_t i = 0; i < block * block; ++i)
             shape_.insert({first.row + i / block, first.column + i % block});
-        has_changed = may_shrink_ = true;
+        has_changed = true;
     }
+    if (!has_changed)
+        return;
+    fit_window();
+    shrinking_.schedule(shrink_after_us);
+}
+
+// Once what has been erased is transparent.
+void drawing_board_t::shrink_shape() {
     const bool draws = std::ranges::any_of(
         layers_, [](const auto& entry) { return entry.second.stroke != whiteboard_tool_t::none; });
-    if (may_shrink_ && !draws) {
-        may_shrink_ = false;
-        tile_set_t covered = covered_tiles();
-        has_changed |= covered != shape_;
-        shape_ = std::move(covered);
-    }
-    if (has_changed)
+    if (draws || is_painting_)
+        return shrinking_.schedule(shrink_after_us);
+    tile_set_t covered = covered_tiles();
+    if (std::exchange(shape_, covered) != covered)
         fit_window();
 }
 
@@ -223,8 +240,16 @@ tile_set_t drawing_board_t::covered_tiles() const {
 }
 
 void drawing_board_t::fit_window() {
-    if (shape_.empty() || !overlays_.is_composited())
-        return close_window();
+    if (!overlays_.is_composited()) {
+        window_ = nullptr;
+        return;
+    }
+    if (shape_.empty()) {
+        if (!window_)
+            return;
+        window_->set_shape({});
+        return closing_.schedule(close_after_us);
+    }
     if (!window_) {
         try {
             window_ = std::make_unique<overlay_window_t>(
@@ -249,13 +274,6 @@ void drawing_board_t::fit_window() {
     }
     window_->set_shape(std::move(parts));
     window_->show(true);
-}
-
-void drawing_board_t::close_window() {
-    if (!std::exchange(window_, nullptr))
-        return;
-    is_painting_ = false; // nothing is heard of it any more
-    paint_soon();
 }
 
 void drawing_board_t::paint_part(tile_t tile, const rect_t& area) {

@@ -26,12 +26,12 @@ bool whiteboard_t::offers(permission_id_t /*permission*/) const {
 // What he has drawn stays while there is no such manager, but not when he may no longer draw.
 void whiteboard_t::set_active(bool on) {
     const bool may_draw = session_.permission_state(permission_id_t::whiteboard).is_allowed();
-    overlays_.x11().send([&] {
+    session_.process().x11.send([&] {
         is_active_ = on;
-        board_->end_stroke(viewer_);
-        if (!may_draw)
-            board_->clear(viewer_);
+        end_stroke();
     });
+    if (!may_draw)
+        overlays_.x11().send([this] { board_->clear(viewer_); });
 }
 
 std::vector<record_handler_t> whiteboard_t::input_handlers() {
@@ -40,33 +40,57 @@ std::vector<record_handler_t> whiteboard_t::input_handlers() {
             record_handler<peer::whiteboard_end_t>(this, &whiteboard_t::on_end)};
 }
 
+// Who sends more than can be drawn loses some of it.
+void whiteboard_t::tell_board(callable_t<void()> call) {
+    constexpr uint32_t most_untold = 10'000;
+    if (untold_ >= most_untold)
+        return;
+    ++untold_;
+    overlays_.x11().post([this, call = std::move(call)] {
+        --untold_;
+        call();
+    });
+}
+
 void whiteboard_t::on_tool(const ref_ptr<peer::whiteboard_tool_record_t>& record) {
-    if (record->tool == whiteboard_tool_t::erase_all)
-        board_->clear(viewer_);
-    else
+    if (record->tool != whiteboard_tool_t::erase_all) {
         tool_ = record->tool;
+        return;
+    }
+    has_stroke_ = false;
+    tell_board([this] { board_->clear(viewer_); });
 }
 
 void whiteboard_t::on_begin(const ref_ptr<peer::whiteboard_begin_t>& record) {
-    if (is_active_)
-        board_->begin_shape(viewer_,
-                            tool_,
-                            {record->red, record->green, record->blue, record->alpha},
-                            place(record->x, record->y));
+    if (!is_active_ || has_stroke_ || tool_ < whiteboard_tool_t::free_hand ||
+        tool_ > whiteboard_tool_t::erase)
+        return;
+    has_stroke_ = true;
+    const color_t color = {record->red, record->green, record->blue, record->alpha};
+    tell_board([this, tool = tool_, color, at = place(record->x, record->y)] {
+        board_->begin_stroke(viewer_, tool, color, at);
+    });
 }
 
 void whiteboard_t::on_end(const ref_ptr<peer::whiteboard_end_t>& record) {
+    if (!has_stroke_)
+        return;
     if (record->is_cancelled)
-        return board_->cancel_stroke(viewer_);
-    board_->add_point(viewer_, place(record->x, record->y));
-    board_->end_stroke(viewer_);
+        tell_board([this] { board_->cancel_stroke(viewer_); });
+    else
+        tell_board([this, at = place(record->x, record->y)] { board_->add_point(viewer_, at); });
+    end_stroke();
 }
 
 bool whiteboard_t::take_pointer(event_t& event) {
-    if (!board_->has_stroke(viewer_))
-        return false;
-    board_->add_point(viewer_, event.place);
-    return true;
+    if (has_stroke_)
+        tell_board([this, at = event.place] { board_->add_point(viewer_, at); });
+    return has_stroke_;
+}
+
+void whiteboard_t::end_stroke() {
+    if (std::exchange(has_stroke_, false))
+        tell_board([this] { board_->end_stroke(viewer_); });
 }
 
 point_t whiteboard_t::place(uint32_t x, uint32_t y) const {

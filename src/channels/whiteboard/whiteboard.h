@@ -26,7 +26,9 @@ private:
     void on_begin(const ref_ptr<peer::whiteboard_begin_t>& record);
     void on_end(const ref_ptr<peer::whiteboard_end_t>& record);
     bool take_pointer(event_t& event) override;
-    void let_go() override { board_->end_stroke(viewer_); }
+    void let_go() override { end_stroke(); }
+    void end_stroke();
+    void tell_board(callable_t<void()> call);
     point_t place(uint32_t x, uint32_t y) const; // on the X screen
 
     feature_session_t& session_;
@@ -36,7 +38,10 @@ private:
 
     // Only "x11" touches these.
     bool is_active_ = false;
+    bool has_stroke_ = false; // his pen is down
     whiteboard_tool_t tool_ = whiteboard_tool_t::none;
+
+    std::atomic<uint32_t> untold_ = 0; // calls that wait for the board's thread
 };
 
 feature_maker_t whiteboards(const feature_session_t::process_t& process);

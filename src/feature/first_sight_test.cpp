@@ -1,0 +1,56 @@
+#include "feature/first_sight.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "base/threads/test_support.h"
+#include "display/test_pictures.h"
+
+namespace app {
+namespace {
+
+TEST(first_sight, waits_until_the_screen_has_changed_and_is_still) {
+    std::atomic<int> calls = 0;
+    first_sight_t sight;
+    sight.call_when_still({&calls, [&] { ++calls; }});
+    EXPECT_EQ(calls, 1); // nothing changes
+
+    frame_producer_t screen("screen");
+    screen.submit(noise_surface({64, 64}));
+    sight.begin(screen.create_consumer());
+    sight.call_when_still({&calls, [&] { ++calls; }});
+    int another = 0;
+    sight.call_when_still({&another, [&] { ++another; }});
+    sight.forget(&another);
+
+    // A slow fade: the wallpaper is never still for long enough.
+    const stopwatch_t time;
+    surface_t frame = noise_surface({64, 64});
+    std::mt19937 random(1);
+    while (time.elapsed() < 400'000) {
+        frame = copy_of(frame);
+        draw_noise(frame, rect_t({64, 64}), random);
+        screen.submit(frame);
+        EXPECT_EQ(calls, 1);
+        sleep_ms(10);
+    }
+    EXPECT_TRUE(eventually([&] { return calls == 2; }));
+    EXPECT_EQ(another, 0);
+    sight.call_when_still({&calls, [&] { ++calls; }});
+    EXPECT_EQ(calls, 3);
+}
+
+TEST(first_sight, comes_though_windows_cover_it_all) {
+    std::atomic<int> calls = 0;
+    first_sight_t sight;
+    frame_producer_t screen("screen");
+    screen.submit(noise_surface({64, 64}));
+    sight.begin(screen.create_consumer());
+    sight.call_when_still({&calls, [&] { ++calls; }});
+    EXPECT_EQ(calls, 0);
+    EXPECT_TRUE(eventually([&] { return calls == 1; }));
+}
+
+} // namespace
+} // namespace app
