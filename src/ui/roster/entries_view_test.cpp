@@ -44,6 +44,15 @@ protected:
     entries_view_t recent{entry_place_t::contacts, actions};
 };
 
+// Else "Workshop 12" and "Workshop 13" are both "Worksho...", and he calls the wrong one.
+TEST(entry_face, has_room_for_names_below_the_address_field) {
+    const entry_face_t face{entry_look_t::rows, entry_place_t::suggestions, {{"arrow_right", 20}}};
+    const entry_face_t::parts_t parts = face.parts({380, 38});
+    EXPECT_GE(parts.name.width(), 100);
+    EXPECT_GE(parts.address.width(), 70); // "123456789"
+    EXPECT_LE(parts.address.right, parts.buttons.front().left);
+}
+
 TEST_F(entries_view, tells_screen_readers_name_address_and_state) {
     relay.states[100000002] = 2;
     use_windows([&](test_desktop_t& desktop) {

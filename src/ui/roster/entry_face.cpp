@@ -67,13 +67,17 @@ entry_face_t::parts_t entry_face_t::parts(extent_t size) const {
         parts.picture = {1, 1, 51, size.height - 1};
         parts.state = square(63, (size.height - 24) / 2, 24);
         const int32_t right = size.width - row_right();
+        const bool is_narrow = place == entry_place_t::suggestions; // there one address has to do
         const int32_t column = std::max(0, (right - row_left - 2 * column_gap) / 3);
-        rect_t* const columns[] = {&parts.name, &parts.address, &parts.id};
         int32_t left = row_left;
-        for (rect_t* const each : columns) {
-            *each = {left, 1, left + column, size.height - 1};
-            left += column + column_gap;
-        }
+        const auto add_column = [&](rect_t& part, int32_t width) {
+            part = {left, 1, left + width, size.height - 1};
+            left += width + column_gap;
+        };
+        add_column(parts.name, is_narrow ? column * 3 / 2 : column);
+        add_column(parts.address, is_narrow ? right - left : column);
+        if (!is_narrow)
+            add_column(parts.id, column);
         left = right;
         for (size_t i = 0; i < buttons.size(); ++i, left += button_width)
             parts.buttons.push_back({left, 1, left + button_width, size.height - 1});
@@ -158,8 +162,13 @@ void entry_face_t::paint(cell_painter_t& to, const tile_look_t& tile, const cont
 
     to.write(content.name, places.name, is_big ? big_name : small_name);
     if (is_row) {
-        to.write(item.alias.is_empty() ? item.address : item.alias, places.address, small_name);
-        to.write(item.cid != 0 ? string_format("%u", item.cid) : string_t(), places.id, small_name);
+        to.write(is_plain                ? address_text(item)
+                 : item.alias.is_empty() ? item.address
+                                         : item.alias,
+                 places.address,
+                 small_name);
+        if (!is_plain && item.cid != 0)
+            to.write(string_format("%u", item.cid), places.id, small_name);
     }
     const auto draw_button = [&](const rect_t& part, const drawing_t& drawing) {
         if (part.is_empty())
