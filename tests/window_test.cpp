@@ -139,7 +139,7 @@ TEST_F(main_window, ends_with_its_session_where_it_is_told_to) {
 }
 
 TEST_F(main_window, says_what_it_does_not_have) {
-    for (const char* option : {"--file-transfer", "--view-mode=-2", "--conn-settings"})
+    for (const char* option : {"--view-mode=-2", "--conn-settings"})
         EXPECT_EQ(start("own", {"127.0.0.1:9", option}).wait(), 1) << option;
 }
 

@@ -75,7 +75,7 @@ private:
                 .owner = [this] { return local_identity(settings_); }};
     }
     lasting_sender_t& service() override { return lasting_; }
-    void open_window(const string_t& /*address*/) override {} // it calls nobody
+    void open_window(const string_t& /*address*/, uint32_t /*channels*/) override {} // it calls nobody
     ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
     void end() override { ui_.quit(); }
 

@@ -88,6 +88,7 @@ constexpr struct {
     {"--with-password", &command_line_args_t::with_password},
     {"--plain", &command_line_args_t::plain},
     {"--file-transfer", &command_line_args_t::file_transfer},
+    {"--vpn", &command_line_args_t::vpn},
     {"--raw-gdi", &command_line_args_t::raw_gdi},
     {"--auto-close", &command_line_args_t::auto_close},
     {"--volatile", &command_line_args_t::is_volatile},

@@ -36,8 +36,8 @@ struct command_line_args_t {
     int32_t view_mode = -1; // as in kl.image.viewmode, which counts without one
 
     bool diagnostics = false, new_install = false, clean = false, show_settings = false, fullscreen = false,
-         silent = false, with_password = false, plain = false, file_transfer = false, raw_gdi = false,
-         auto_close = false, is_volatile = false, accept_invitation = false;
+         silent = false, with_password = false, plain = false, file_transfer = false, vpn = false,
+         raw_gdi = false, auto_close = false, is_volatile = false, accept_invitation = false;
     bool dont_update = true; // always
 
     string_t connect_address; // of the computer to call, as typed; "" for none

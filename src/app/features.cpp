@@ -1,6 +1,5 @@
 #include "app/features.h"
 
-#include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "channels/files/files.h"
 #include "channels/remote_pointer.h"
@@ -19,6 +18,7 @@
 #include "tunnels/port_forwarding.h"
 #include "tunnels/recorder.h"
 #include "tunnels/recording_control.h"
+#include "tunnels/session_chat.h"
 #include "tunnels/viewer_tunnels.h"
 #include "tunnels/vpn.h"
 #include "ui/toolkit/desktop_clipboard.h"
@@ -35,7 +35,7 @@ List with(List list, List more) {
 }
 
 std::unique_ptr<session_feature_t> chat(feature_session_t& session) {
-    return std::make_unique<chat_t>(session, translations());
+    return std::make_unique<session_chat_t>(session, translations());
 }
 
 // A process without windows has no clipboard.

@@ -47,10 +47,12 @@ private:
     // For the windows
     session_t::surroundings_t surroundings() override { return runner_.surroundings(); }
     lasting_sender_t& service() override { return runner_.service(); }
-    void open_window(const string_t& address) override {
+    void open_window(const string_t& address, uint32_t channels) override {
         string_array_t arguments;
         if (!address.is_empty())
             arguments.append_all({"--connect", address});
+        if (channels != screen_call)
+            arguments.push(channels == vpn_call ? "--vpn" : "--file-transfer");
         start_again(installation_, arguments);
     }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
@@ -119,6 +121,9 @@ void frontend_t::call(const command_line_args_t& arguments) {
         return;
     session_t::call_t call{.address = arguments.connect_address,
                            .password = password_of(arguments),
+                           .channel_mask = arguments.file_transfer ? files_call
+                                           : arguments.vpn         ? vpn_call
+                                                                   : screen_call,
                            .is_full_screen = arguments.fullscreen};
     if (arguments.view_mode >= 0)
         call.view_mode = static_cast<uint32_t>(arguments.view_mode);

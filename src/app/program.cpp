@@ -48,8 +48,6 @@ string_t find_missing(const command_line_args_t& arguments, const role_t* role) 
     constexpr int32_t last_view_mode = 2; // others are no pictures of a screen, such as files
     if (!role)
         return is_command(arguments.mode) ? string_t(option_of(arguments.mode)) : string_t();
-    if (arguments.file_transfer)
-        return "--file-transfer";
     if (arguments.view_mode < -1 || arguments.view_mode > last_view_mode)
         return string_format("--view-mode=%i", arguments.view_mode);
     return {};

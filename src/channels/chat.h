@@ -66,7 +66,7 @@ private:
 //   uint64_t seen = 0;
 //   for (const auto& entry : chat.entries(seen)) ...   // and what has come since, whenever refresh() is
 //   called
-class chat_t final : public session_feature_t {
+class chat_t : public session_feature_t {
 public:
     static constexpr size_t longest_text = 65536; // bytes in one record
 

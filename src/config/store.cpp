@@ -33,10 +33,17 @@ struct config_layer_t {
 
 namespace {
 
-// Whether a managing party may fix settings is not for it to decide.
-// Whether anything comes from afar at all, who may bring programs, and who gets in without a password.
-constexpr char_view_t never_overridden[] = {
-    "kl.features.vorlix_config_layer", "kl.vorlix.update_key", "kl.vorlix.invitations"};
+// What begins so is not for a managing party to decide: whether anything comes from afar at all, who may
+// bring programs, who gets in without a password, and what runs here.
+constexpr char_view_t never_overridden[] = {"kl.features.vorlix_config_layer",
+                                            "kl.vorlix.update_key",
+                                            "kl.vorlix.invitations",
+                                            "kl.session.tcp_tunneling.script."};
+
+bool can_be_overridden(const string_t& key) {
+    return std::ranges::none_of(never_overridden,
+                                [&](char_view_t prefix) { return key.starts_with(prefix); });
+}
 
 layer_id_t layer_from_index(uint16_t index) {
     constexpr std::array<uint32_t, 10> ids = {1, 2, 3, 5, 6, 7, 8, 9, 11, 12};
@@ -272,7 +279,7 @@ void config_store_t::apply_overrides(std::span<const config_override_t> set,
     };
     for (const config_override_t& entry : set) {
         const layer_id_t id = layer_from_index(entry.layer_index);
-        if (id == layer_id_t::none || std::ranges::count(never_overridden, entry.key.view()))
+        if (id == layer_id_t::none || !can_be_overridden(entry.key))
             continue;
         config_table_t& group = make_layer(id).overrides[entry.group];
         const string_t* old = find(group, entry.key);

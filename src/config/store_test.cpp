@@ -234,7 +234,9 @@ TEST_F(config_store, puts_overrides_over_the_layer_they_name) {
     EXPECT_THAT(processes_heard, ElementsAre(7, 8));
 
     store.apply_overrides({{{77, 0, "kl.nowhere", "1"}}}, {});
-    for (const char* forbidden : {"kl.features.vorlix_config_layer", "kl.vorlix.update_key"}) {
+    for (const char* forbidden : {"kl.features.vorlix_config_layer",
+                                  "kl.vorlix.update_key",
+                                  "kl.session.tcp_tunneling.script.123456789.script"}) {
         store.apply_overrides({{{custom_overrides, 0, forbidden, "true"}}}, {});
         EXPECT_FALSE(store.read(forbidden)) << forbidden;
     }

@@ -7,6 +7,7 @@
 #include "feature/records.h"
 #include "feature/service_process.h"
 #include "link/connection.h"
+#include "protocol/peer/channels.h"
 #include "protocol/peer/records.h"
 #include "protocol/registry.h"
 #include "security/permission_profile.h"
@@ -29,6 +30,7 @@ public:
     virtual session_side_t side() const = 0;
     virtual service_process_t& process() = 0;
     virtual const vorlix::remote_t& remote() const = 0; // the other computer
+    virtual bool is_for(peer::session_channel_bit_t channel) const = 0;
     virtual const ref_ptr<fiber::fiber_t>& fiber() const = 0;
 
     virtual void tell_peer(const peer::record_t& record) = 0;

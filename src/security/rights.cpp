@@ -16,9 +16,10 @@ constexpr peer::capability_flags_t can(T... capabilities) {
     return peer::capability_flags_t::of(capabilities...);
 }
 
-// A session for the screen has files, too.
-constexpr auto files_or_screen =
-    static_cast<bit_t>(static_cast<uint32_t>(bit_t::filebrowser) | static_cast<uint32_t>(bit_t::tramix));
+// A session for the screen has files, too, and a VPN.
+constexpr bit_t or_screen(bit_t channel) {
+    return static_cast<bit_t>(static_cast<uint32_t>(channel) | static_cast<uint32_t>(bit_t::tramix));
+}
 
 constexpr right_t rights[] = {
     {.permission = id_t::audio,
@@ -154,7 +155,7 @@ constexpr right_t rights[] = {
      .legacy_key = "file_manager",
      .legacy_name = "file_manager",
      .code = 9,
-     .channel = files_or_screen,
+     .channel = or_screen(bit_t::filebrowser),
      .works_without_screen = true,
      .capabilities = can(can_t::filetransfer_server),
      .text = "kl.cfg.sec.perm.file_manager",
@@ -176,7 +177,7 @@ constexpr right_t rights[] = {
      .legacy_key = "vpn",
      .legacy_name = "vpn",
      .code = 15,
-     .channel = bit_t::vpn,
+     .channel = or_screen(bit_t::vpn),
      .works_without_screen = true,
      .capabilities = can(can_t::vpn),
      .text = "kl.cfg.sec.perm.vpn",

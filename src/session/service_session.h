@@ -42,6 +42,9 @@ public:
     session_side_t side() const override;
     service_process_t& process() override { return process_; }
     const vorlix::remote_t& remote() const override { return connection_->remote(); }
+    bool is_for(peer::session_channel_bit_t channel) const override {
+        return peer::has_channel(channel_mask, channel);
+    }
     const ref_ptr<fiber::fiber_t>& fiber() const override { return fiber_; }
     void tell_peer(const peer::record_t& record) override { peer_->write_packet(record, record.channel()); }
     void tell_local(const packet_t& record) override;

@@ -15,6 +15,7 @@
 #include "ipc/test_client.h"
 #include "session/session.h"
 #include "tunnels/recording_records.h"
+#include "tunnels/vpn_records.h"
 
 // For tests only.
 namespace app {
@@ -53,6 +54,9 @@ public:
         note<local::end_t>(line_->service, [](const local::end_t&) { return std::string("end"); });
         note<local::recording_order_t>(line_->service, [](const local::recording_order_t& record) {
             return "record " + std::to_string(record.is_on);
+        });
+        note<local::vpn_command_t>(line_->service, [](const local::vpn_command_t& record) {
+            return "vpn " + std::to_string(record.kind);
         });
         note<peer::key_t>(line_->peer, [](const peer::key_t& record) {
             return (record.flags & peer::key_t::release ? "-key " : "key ") + std::to_string(record.key);

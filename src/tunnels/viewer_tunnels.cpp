@@ -17,6 +17,7 @@ viewer_tunnels_t::viewer_tunnels_t(feature_session_t& session)
 
 viewer_tunnels_t::~viewer_tunnels_t() {
     port_.close();
+    run_script(false);
 }
 
 tunnel_peer_t viewer_tunnels_t::peer() const {
@@ -42,6 +43,8 @@ void viewer_tunnels_t::set_active(bool on) {
     is_active_ = on;
     if (on)
         send_rules();
+    else
+        run_script(false);
 }
 
 void viewer_tunnels_t::send_rules() {
@@ -53,6 +56,7 @@ void viewer_tunnels_t::send_rules() {
     local::tunnel_rules_t rules;
     rules.config = tunnel_config_t(forward, backward);
     session_.tell_service(rules);
+    has_rules_ = !rules.config.is_empty();
     {
         const std::lock_guard guard(mutex_);
         const bool is_first = !std::exchange(has_asked_, true);
@@ -73,11 +77,26 @@ void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
         is_new = !ports->taken.is_empty() && (!ports_ || ports_->taken != ports->taken);
         ports_ = ports;
     }
+    // What would answer at a port that is taken is another program.
+    run_script(ports->is_running && has_rules_ && (script_ || ports->taken.is_empty()));
     if (is_new)
         session_.show_notice({.drawing = "tunnel",
                               .title = "kl.tcp_tunnel.taken.title",
                               .text = "kl.tcp_tunnel.taken.message"});
     session_.update_windows();
+}
+
+// It is written, started and ended by workers, and lives for as long as one of them or this object has it.
+void viewer_tunnels_t::run_script(bool on) {
+    if (on == (script_ != nullptr))
+        return;
+    const feature_session_t::process_t& process = session_.process();
+    if (!on)
+        return process.pool.workers().post([ended = std::exchange(script_, nullptr)] {});
+    script_ = std::make_shared<running_script_t>();
+    const tunnel_script_t script = tunnel_script_t::load(process.settings, peer());
+    if (script.is_enabled && process.settings.read_bool("kl.features.tcp_tun_script").value_or(false))
+        process.pool.workers().post([started = script_, script] { started->start(script); });
 }
 
 // --- VPN
@@ -92,8 +111,14 @@ viewer_vpn_t::viewer_vpn_t(feature_session_t& session)
       session_(session) {}
 
 void viewer_vpn_t::set_active(bool on) {
-    if (on && !std::exchange(has_started_, true) && is_automatic.get())
+    if (on && session_.is_for(peer::session_channel_bit_t::vpn) && !std::exchange(has_started_, true) &&
+        is_automatic.get())
         start();
+    session_.update_windows();
+}
+
+void viewer_vpn_t::ask_for_panel() {
+    is_panel_wanted_ = true;
     session_.update_windows();
 }
 

@@ -1,16 +1,18 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "config/setting.h"
 #include "feature/session_feature.h"
 #include "tunnels/tunnel_records.h"
+#include "tunnels/tunnel_script.h"
 #include "tunnels/vpn_records.h"
 
 namespace app {
 
 // For the viewer's window: as soon as he has the right, and whenever he changes them, his rules for the other
-// computer go to the service, which does all else.
+// computer go to the service, which does all else. Beside them runs his script, which has that user's rights.
 class viewer_tunnels_t final : public session_feature_t {
 public:
     explicit viewer_tunnels_t(feature_session_t& session);
@@ -28,9 +30,12 @@ private:
     std::vector<record_handler_t> service_handlers() override;
     void on_ports(const ref_ptr<local::tunnel_ports_t>& ports);
     void send_rules();
+    void run_script(bool on);
 
     feature_session_t& session_;
     bool is_active_ = false;
+    bool has_rules_ = false; // at the service
+    std::shared_ptr<running_script_t> script_;
     mutable std::mutex mutex_; // guards the next three
     ref_ptr<local::tunnel_ports_t> ports_;
     bool has_question_ = false;
@@ -39,7 +44,7 @@ private:
     config_observer_t observer_;
 };
 
-// The same for the VPN, which he starts in its panel.
+// The same for the VPN, which he starts in its panel. A session that is for nothing else starts it by itself.
 class viewer_vpn_t final : public session_feature_t {
 public:
     explicit viewer_vpn_t(feature_session_t& session);
@@ -54,6 +59,9 @@ public:
     };
     status_t status() const;
     peer::feature_state_t right() const { return session_.permission_state(permission_id_t::vpn); }
+    bool can() const { return right().is_allowed() && right().is_supported(); } // the host's side
+    void ask_for_panel();                                                       // which then shows itself
+    bool take_question() { return is_panel_wanted_.exchange(false); }
     void start(); // by what is set
     void stop();
 
@@ -68,6 +76,7 @@ private:
 
     feature_session_t& session_;
     bool has_started_ = false; // by itself
+    std::atomic<bool> is_panel_wanted_ = false;
     mutable std::mutex mutex_; // guards the status
     status_t status_;
 };

@@ -130,8 +130,9 @@ void vpn_t::on_command(const local::vpn_command_t& command) {
 void vpn_t::begin() {
     if (!is_viewer() || !is_allowed())
         return;
-    if (!is_possible_) // the session is for nothing else
-        return line_.end(tramix_vpn_not_supported);
+    if (!is_possible_)
+        return line_.is_for(peer::session_channel_bit_t::vpn) ? line_.end(tramix_vpn_not_supported)
+                                                              : fail(vpn_news_t::no_device);
     state_ = state_t::asking;
     candidate_ = {};
     tell_state(vpn_news_t::connecting);
@@ -263,8 +264,7 @@ void vpn_t::run(ipv4_t own, ipv4_t other) {
     news.kind = vpn_news_t::addresses;
     news.here = own.value();
     news.there = other.value();
-    if (is_viewer())
-        line_.tell_local(news);
+    line_.tell_local(news);
     tell_state(vpn_news_t::connected);
     device_.request_readable();
 }
@@ -298,8 +298,7 @@ void vpn_t::tell_state(vpn_news_t::state_t state, uint8_t error, bool is_error_h
     news.state = state;
     news.error = error;
     news.is_error_here = is_error_here;
-    if (is_viewer())
-        line_.tell_local(news);
+    line_.tell_local(news);
 }
 
 // --- Packets

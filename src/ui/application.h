@@ -7,6 +7,11 @@
 
 namespace app {
 
+// What a call can be for: its mask of peer::session_channel_bit_t.
+constexpr uint32_t screen_call = 125; // all but files and VPN
+constexpr uint32_t files_call = 10;   // and chat
+constexpr uint32_t vpn_call = 200;    // tunnels and chat
+
 // What windows want of the application that shows them. All calls are for the thread of the windows.
 class application_t {
 public:
@@ -17,7 +22,7 @@ public:
     virtual lasting_sender_t& service() = 0;
 
     // Another main window, in a process of its own. It calls the address at once, unless that is empty.
-    virtual void open_window(const string_t& address) = 0;
+    virtual void open_window(const string_t& address, uint32_t channels = screen_call) = 0;
 
     // How far this computer is with its relay network, and the port at which others reach it directly. Null:
     // the service hasn't told it yet.

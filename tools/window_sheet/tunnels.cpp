@@ -24,7 +24,7 @@ TEST_F(viewer_windows, tunnels) {
 TEST_F(viewer_windows, vpn) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call(200);
-        host.let_in(peer::own_version_record(), {permission_id_t::vpn});
+        host.let_in(peer::own_version_record(), {permission_id_t::vpn}, 1, 200);
         desktop.wait_for("Start IP:");
         take_picture("VPN");
     });

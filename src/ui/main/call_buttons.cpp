@@ -1,6 +1,5 @@
 #include "ui/main/call_buttons.h"
 
-#include "protocol/peer/channels.h"
 #include "tunnels/tun_device.h"
 #include "ui/main/groups.h"
 #include "ui/toolkit/button.h"
@@ -10,13 +9,6 @@
 namespace app {
 
 namespace {
-
-using enum peer::session_channel_bit_t;
-
-template <class... Bit>
-constexpr uint32_t mask(Bit... bits) {
-    return (static_cast<uint32_t>(bits) | ...);
-}
 
 struct way_t {
     const char* name;
@@ -28,14 +20,12 @@ struct way_t {
 };
 
 const way_t ways[] = {
-    {"kl.abook.item.menu.file_manager", "folder", "kl.features.file_manager", mask(chat, filebrowser)},
+    {"kl.abook.item.menu.file_manager", "folder", "kl.features.file_manager", files_call},
     {"kl.abook.item.menu.vpn",
      "vpn",
      "kl.features.vpn",
-     mask(chat, tcp_tunnel, vpn),
-     [](const application_t& application) {
-         return application.has_root_service() && tun_device_t::is_available();
-     },
+     vpn_call,
+     call_buttons_t::can_use_vpn,
      "kl.vpn.linux.hint"},
 };
 
@@ -57,6 +47,10 @@ call_buttons_t::call_buttons_t(application_t& application, place_t place, callab
         add(centered(*made));
         buttons_.push_back({i, std::move(made)});
     }
+}
+
+bool call_buttons_t::can_use_vpn(const application_t& application) {
+    return application.has_root_service() && tun_device_t::is_available();
 }
 
 void call_buttons_t::refresh() {

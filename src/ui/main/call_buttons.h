@@ -14,6 +14,7 @@ public:
     // The call gets the channels that such a session has.
     call_buttons_t(application_t& application, place_t place, callable_t<void(uint32_t channels)> call);
     void refresh(); // which of them can be used
+    static bool can_use_vpn(const application_t& application);
 
 private:
     struct button_t {

@@ -47,7 +47,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       star_(star_style(false), {this, &main_window_t::turn_star}),
       address_(*this, contacts_, first_page_.dialogs(),
                {.call = {this, &main_window_t::call_typed},
-                .call_other = [this](const string_t& address) { call(address); },
+                .call_other = [this](const string_t& address) { call(address, screen_call); },
                 .close_session = {this, &main_window_t::close_session},
                 .has_session = [this] { return session_ != nullptr; }}),
       connect_(tool("arrow_right"), {this, &main_window_t::call_typed}),
@@ -321,9 +321,15 @@ void main_window_t::turn_star() {
 
 // ---
 
-void main_window_t::call(const string_t& address) {
+void main_window_t::call(const string_t& address, uint32_t channels) {
+    const bool is_busy = session_ && !session_->is_over();
+    if (is_busy && channels != screen_call)
+        return application_.open_window(address, channels);
     address_.set_text(address);
-    call_typed();
+    if (channels == screen_call)
+        call_typed();
+    else
+        call_for(channels);
 }
 
 void main_window_t::play(const string_t& recording) {

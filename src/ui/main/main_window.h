@@ -52,7 +52,7 @@ private:
     // For the other pages
     application_t& application() override { return application_; }
     computers_t& computers() override { return computers_; }
-    void call(const string_t& address) override;
+    void call(const string_t& address, uint32_t channels) override;
 
     void call_typed();
     void call_for(uint32_t channels); // whom the fields name

@@ -33,8 +33,9 @@ public:
     // page_t::show_section().
     virtual void show_page(main_page_kind_t kind, uint32_t section = 0) = 0;
     virtual void
-    close_page(main_page_kind_t kind) = 0;          // deletes it, so it is the last thing that a handler does
-    virtual void call(const string_t& address) = 0; // in this window if it is free, else in a new one
+    close_page(main_page_kind_t kind) = 0; // deletes it, so it is the last thing that a handler does
+    // In this window if it is free, else in a new one.
+    virtual void call(const string_t& address, uint32_t channels = screen_call) = 0;
     virtual void play(const string_t& recording) = 0;    // a file, unless there is a session
     virtual void when_free(callable_t<void()> call) = 0; // once there is no session: now, or after the last
 

@@ -107,7 +107,9 @@ private:
                 .owner = [] { return local::person_t(); }};
     }
     lasting_sender_t& service() override { return service_; }
-    void open_window(const string_t& address) override { opened.emplace_back(address.view()); }
+    void open_window(const string_t& address, uint32_t /*channels*/) override {
+        opened.emplace_back(address.view());
+    }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     bool is_service_missing() const override { return !has_service_; }
     bool has_root_service() const override { return true; }

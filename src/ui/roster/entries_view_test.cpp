@@ -87,6 +87,21 @@ TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
     });
 }
 
+TEST_F(entries_view, reach_more_than_the_screen) {
+    use_windows([&](test_desktop_t& desktop) {
+        for (const char* const way : {"Browse files", "VPN"}) {
+            desktop.click("Berta, berta@kl, Offline", 3);
+            desktop.click(way);
+        }
+        EXPECT_TRUE(eventually([&] { return calls == "berta@kl:10 berta@kl:200 "; })) << calls;
+        desktop.click("Berta, berta@kl, Offline", 3);
+        desktop.click("Setup TCP-Tunneling");
+        desktop.wait_for("Tunnels for berta@kl"); // as a session with her finds them
+        desktop.press("Tab");                     // from "Save"
+        desktop.press("Return");
+    });
+}
+
 TEST_F(entries_view, puts_computers_on_the_desktop) {
     const scratch_dir_t desktop_folder;
     directories_t found;

@@ -5,11 +5,13 @@
 #include "base/text/format.h"
 #include "desktop/desktop_shortcut.h"
 #include "roster/desktop_pictures.h"
+#include "ui/main/call_buttons.h"
 #include "ui/main/end_reasons.h"
 #include "ui/roster/address_book_page.h"
 #include "ui/roster/book_form.h"
 #include "ui/toolkit/clipboard.h"
 #include "ui/toolkit/texts.h"
+#include "ui/tunnels/tunnel_dialog.h"
 
 namespace app {
 
@@ -23,18 +25,32 @@ string_t with_count(const char* key, size_t count) {
 }
 
 // The clicked one in this window, if that is free, and each other one in a window of its own.
+template <uint32_t channels>
 void connect(const entry_work_t& work) {
     constexpr size_t most = 10; // each starts a process
     const auto call = [&of = work.of, items = work.items, clicked = work.clicked] {
         for (const roster_item_t& item : items)
             if (!(item == clicked))
-                of.frame.application().open_window(address_text(item));
-        of.frame.call(address_text(clicked));
+                of.frame.application().open_window(address_text(item), channels);
+        of.frame.call(address_text(clicked), channels);
     };
     if (work.items.size() > most)
         work.of.ask(with_count("kl.abook.dlg.connect.many", work.items.size()), call);
     else
         call();
+}
+
+void connect_vpn(const entry_work_t& work) {
+    work.of.frame.call(address_text(work.clicked), vpn_call);
+}
+
+// By the names that a session with him will know him by.
+void set_up_tunnels(const entry_work_t& work) {
+    local::person_t person;
+    person.id = work.clicked.cid;
+    person.is_verified = true;
+    work.of.dialogs.show_dialog(tunnel_dialog(work.of.frame.application().surroundings().settings,
+                                              {person, address_text(work.clicked)}));
 }
 
 void copy(const entry_work_t& work) {
@@ -126,9 +142,27 @@ const entry_action_t actions[] = {
     {.text = "kl.abook.item.menu.connect",
      .drawing = {"arrow_right"},
      .places = everywhere,
-     .run = connect,
+     .run = connect<screen_call>,
      .features = {"kl.features.connect"},
      .has_button = true},
+    {.text = "kl.abook.item.menu.file_manager",
+     .drawing = {"folder"},
+     .places = everywhere,
+     .run = connect<files_call>,
+     .features = {"kl.features.connect", "kl.features.file_manager"}},
+    {.text = "kl.abook.item.menu.vpn",
+     .drawing = {"vpn"},
+     .places = everywhere,
+     .run = connect_vpn,
+     .features = {"kl.features.connect", "kl.features.vpn"},
+     .is_offered =
+         [](const entry_work_t& work) { return call_buttons_t::can_use_vpn(work.of.frame.application()); }},
+    {.text = "kl.abook.item.menu.tcp_tunnel",
+     .drawing = {"tunnel"},
+     .places = everywhere,
+     .run = set_up_tunnels,
+     .features = {"kl.features.connect", "kl.features.tcp_tun"},
+     .is_offered = [](const entry_work_t& work) { return !address_text(work.clicked).is_empty(); }},
     {.text = "kl.abook.item.menu.copy", .drawing = {}, .places = everywhere, .run = copy},
     {.text = "kl.abook.item.menu.favorite.add",
      .drawing = {"star_filled", 16, warning_amber},

@@ -36,7 +36,7 @@ protected:
     book_service_t relay;
     column_t content;
     dialog_area_t dialogs{grow(content)};
-    std::string calls; // "office " in this window, "+office " in another one
+    std::string calls; // "office " in this window, "+office " in another one, "office:200 " for a VPN
 
 private:
     session_t::surroundings_t surroundings() override {
@@ -49,15 +49,21 @@ private:
                 .owner = [] { return local::person_t(); }};
     }
     lasting_sender_t& service() override { return sender_; }
-    void open_window(const string_t& address) override { calls += std::string("+") + address.c_str() + " "; }
+    void open_window(const string_t& address, uint32_t channels) override {
+        calls += "+";
+        call(address, channels);
+    }
     ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
+    bool has_root_service() const override { return true; }
     void end() override {}
 
     application_t& application() override { return *this; }
     window_t& window() override { return window_; }
     void show_page(main_page_kind_t /*kind*/, uint32_t /*section*/) override {}
     void close_page(main_page_kind_t /*kind*/) override {}
-    void call(const string_t& address) override { calls += std::string(address.c_str()) + " "; }
+    void call(const string_t& address, uint32_t channels) override {
+        calls += address.c_str() + (channels == screen_call ? "" : ":" + std::to_string(channels)) + " ";
+    }
     void play(const string_t& /*recording*/) override {}
     void when_free(callable_t<void()> call) override { call(); }
 

@@ -28,8 +28,13 @@ constexpr session_parts_t::piece_t tools[] = {chat_button,
 constexpr session_parts_t::panel_t panels[] = {file_page, vpn_panel};
 constexpr session_parts_t::piece_t strips[] = {whiteboard_tools};
 
-constexpr session_parts_t::items_t actions[] = {
-    elevation_item, switch_sides_item, ctrl_alt_del_item, screenshot_item, tunnel_item, restart_item};
+constexpr session_parts_t::items_t actions[] = {elevation_item,
+                                                switch_sides_item,
+                                                ctrl_alt_del_item,
+                                                screenshot_item,
+                                                restart_item,
+                                                tunnel_item,
+                                                vpn_item};
 constexpr session_parts_t::items_t keyboard[] = {keyboard_modes, android_keys};
 constexpr session_parts_t::items_t display[] = {
     view_modes, resolution_item, picture_qualities, pointer_modes, pointer_choices, fragment_item};

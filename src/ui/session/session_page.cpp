@@ -80,7 +80,6 @@ void session_page_t::build() {
     below_pieces_ = add_pieces(below_, parts_of(*this).below);
     content().add(below_);
     monitors_.set_visible(false); // until there are several
-    panel_tabs_.set_visible(!panels_.empty());
     views_.add(monitors_, panel_tabs_);
     tools_.add(views_);
     tool_pieces_ = add_pieces(tools_, parts_of(*this).tools);
@@ -149,8 +148,6 @@ void session_page_t::show_monitors(const array_t<peer::monitor_info_t>& monitors
         tabs_.push_back(std::make_unique<monitor_tab_t>(index, [this, index] { select_monitor(index); }));
         monitors_.add(*tabs_.back());
     }
-    monitors_.set_visible(!session().is_recording() &&
-                          (tabs_.size() > 1 || !panels_.empty())); // else there is nothing to choose
     if (wanted_ >= tabs_.size())
         wanted_ = primary;
     is_choice_open_ = false; // each may have another number now: the next picture tells that of the one seen
@@ -212,6 +209,7 @@ void session_page_t::update_status() {
         strip->refresh();
     for (const auto& panel : panels_)
         panel->refresh();
+    update_tabs();
 
     update_grab();
     view_.set_mode(view_mode_from_setting(session().settings().view_mode.get()));
@@ -222,6 +220,18 @@ void session_page_t::update_status() {
         tabs_[index]->set_on(index == wanted_);
         tabs_[index]->set_active(static_cast<int32_t>(index) == active);
     }
+}
+
+void session_page_t::update_tabs() {
+    bool has_panels = false;
+    for (size_t index = 0; index < panels_.size(); ++index) {
+        const bool has_tab = panels_[index]->has_tab();
+        panel_buttons_[index]->set_visible(has_tab);
+        has_panels |= has_tab;
+    }
+    panel_tabs_.set_visible(has_panels);
+    monitors_.set_visible(!session().is_recording() &&
+                          (tabs_.size() > 1 || has_panels)); // else there is nothing to choose
 }
 
 void session_page_t::show_title() {

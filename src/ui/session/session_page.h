@@ -86,6 +86,7 @@ private:
     void show_screen();
     void end_call(); // to a panel, once the user sees it
     void show_title();
+    void update_tabs();
     void mark_monitor(uint8_t index);
     void see_monitor(uint8_t index);
     void show_lost_screenshot(const string_t& path);

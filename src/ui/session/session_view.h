@@ -52,6 +52,7 @@ public:
         : column_t(layout), drawing(its_drawing), title(its_title) {}
     virtual void refresh() {}
     virtual void on_shown() { grab_focus(); }
+    virtual bool has_tab() const { return true; } // now
 
     const drawing_t drawing; // of the tab
     const string_t title;

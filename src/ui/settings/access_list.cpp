@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/views.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -38,6 +39,7 @@ access_list_t::access_list_t(const settings_place_t& place)
       remove_("", {this, &access_list_t::remove_rows}, {.drawing = {"minus", 16}}) {
     add_.set_tooltip(tr("kl.cfg.sec.acl.add"));
     remove_.set_tooltip(tr("kl.cfg.sec.acl.remove"));
+    name_field(list_, tr("kl.cfg.sec.acl.restrict_access"));
     list_.on_open({this, &access_list_t::edit});
     list_.on_edit([this](uint32_t row, uint32_t /*column*/, const string_t& text) { finish(row, text); });
     list_.on_edit_canceled({this, &access_list_t::cancel});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -58,6 +59,8 @@ audio_page_t::audio_page_t(const settings_place_t& place)
                          play_box_,
                          label(tr("kl.cfg.audio.output.device")),
                          indented(output_)));
+    name_field(source_, tr("kl.cfg.audio.transmission.select"));
+    name_field(output_, tr("kl.cfg.audio.output.device"));
     content_.set_enabled(pulse_.is_installed());
     port_.open();
     show();

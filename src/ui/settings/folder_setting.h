@@ -15,6 +15,7 @@ public:
         string_t nowhere = {}; // the texts of the options; without one there is no such option
         string_t usual = {};
         string_t custom = {};
+        const char* choose = "kl.cfg.priv.button.choose";
     };
     folder_setting_t(const settings_place_t& place, const style_t& style);
 

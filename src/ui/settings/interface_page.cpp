@@ -27,7 +27,9 @@ interface_page_t::interface_page_t(const settings_place_t& place)
           tr("kl.connect.share.choose_alias"),
           [this] { this->place().main_window->show_page(main_page_kind_t::alias); }, wide),
       shows_id_(place, "kl.ui.alias_or_id", {.text = tr("kl.cfg.ui.id_or_alias")}),
+      asks_for_comment_(place, "kl.ui.comment_session", {.text = tr("kl.cfg.ui.comment_session")}),
       rises_on_chat_(place, "kl.ui.to_top_on_chat", {.text = tr("kl.cfg.ui.to_top_on_chat")}),
+      begins_with_book_(place, "kl.ui.abook_on_startup", {.text = tr("kl.cfg.ui.abook_on_startup")}),
       hides_column_(
           place, "kl.roster.adv_view",
           {.text = string_format(runtime_format(tr("kl.cfg.ui.hide_sidebar")), tr("kl.connect.title"))}),
@@ -38,13 +40,21 @@ interface_page_t::interface_page_t(const settings_place_t& place)
     for (const language_t& language : languages())
         names.push(language.name);
     languages_.set_texts(names);
-    shows_connect_.set_visible(place.settings.read_bool("kl.features.connect").value_or(false));
+    const bool may_connect = place.settings.read_bool("kl.features.connect").value_or(false);
+    begins_with_book_.set_visible(may_connect && offers_address_book(*place.main_window));
+    shows_connect_.set_visible(may_connect);
     show_language();
     show_alias();
     add(section(tr("kl.cfg.ui.lang"), languages_, restart_));
     if (has_page(main_page_kind_t::alias) || alias_is_full(place.settings))
         add(section(tr("kl.sys_info.alias"), alias_text_, choose_alias_));
-    add(section(tr("kl.cfg.ui.misc"), shows_id_, rises_on_chat_, hides_column_, shows_connect_));
+    add(section(tr("kl.cfg.ui.misc"),
+                shows_id_,
+                asks_for_comment_,
+                begins_with_book_,
+                rises_on_chat_,
+                hides_column_,
+                shows_connect_));
 }
 
 void interface_page_t::show_language() {

@@ -25,7 +25,9 @@ private:
     label_t alias_text_;
     button_t choose_alias_;
     setting_check_t shows_id_;
+    setting_check_t asks_for_comment_;
     setting_check_t rises_on_chat_;
+    setting_check_t begins_with_book_;
     setting_check_t hides_column_;
     setting_check_t shows_connect_;
 };

@@ -35,7 +35,8 @@ recording_page_t::recording_page_t(const settings_place_t& place) : settings_pag
                                            .folder_key = "kl.recording.path",
                                            .usual_folder = product_folder_path(),
                                            .usual = tr("kl.cfg.recording.path.auto"),
-                                           .custom = tr("kl.cfg.recording.path.user")};
+                                           .custom = tr("kl.cfg.recording.path.user"),
+                                           .choose = "kl.cfg.recording.path.button"};
     add(section(tr("kl.cfg.recording.path"), std::make_unique<folder_setting_t>(place, folder)));
 }
 

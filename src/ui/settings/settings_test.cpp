@@ -1,5 +1,7 @@
 #include "ui/settings/test_settings.h"
 
+#include <random>
+
 #include "base/bytes/encodings.h"
 #include "base/crypto/secrets.h"
 #include "base/system/clocks.h"
@@ -28,6 +30,8 @@ struct control_t {
 };
 const control_t controls[] = {
     {interface, "Show Kelvane ID instead of Alias", "user.conf", "kl.ui.alias_or_id=true"},
+    {interface, "On session close ask for comment", "user.conf", "kl.ui.comment_session=false"},
+    {interface, "Open Address Book on startup", "user.conf", "kl.ui.abook_on_startup=true"},
     {interface,
      "Upon receipt of a chat message bring the accept window to the foreground",
      "user.conf",
@@ -71,6 +75,9 @@ const control_t controls[] = {
     {privacy, "Screenshot", "user.conf", "kl.privacy.bkgnd.show=0"},
     {privacy, "Disabled", "user.conf", "kl.privacy.chat.path_cfg=0"},
     {privacy, "Default path", "user.conf", "kl.privacy.chat.path_cfg=1"},
+    {privacy, "Color", "user.conf", "kl.privacy.wallpaper.mode=1"},
+    {privacy, "#038575", "user.conf", "kl.privacy.wallpaper.color=#038575FF"},
+    {privacy, "Picture", "user.conf", "kl.privacy.wallpaper.mode=2"},
     {display, "Best reaction time", "user.conf", "kl.image.quality_preset=2"},
     {display, "Show remote cursor", "user.conf", "kl.image.show_remote_cursor_option=1"},
     {display, "Transmit hotkeys", "user.conf", "kl.image.suppress_keys=false"},
@@ -107,6 +114,25 @@ TEST_F(settings, are_stored_at_once) {
     });
 }
 
+// The frame around a screen that is seen, which is off as shipped.
+TEST_F(settings, change_the_look_of_a_frame_as_a_whole) {
+    show(capture);
+    store->put(layer_id_t::fixed, "kl.features.screen_frame", "true");
+    show(privacy);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Enable");
+        EXPECT_TRUE(becomes("user.conf", "kl.privacy.screen_frame.mode=1"));
+        desktop.click("10");
+        desktop.press("ctrl+a");
+        desktop.type("25");
+        store->write(layer_id_t::user, "kl.privacy.screen_frame.color.watched", "#00FF0020"); // by others
+        desktop.press("Tab");
+        EXPECT_TRUE(becomes("user.conf", "!kl.privacy.screen_frame.width=25"));
+        desktop.click("Apply");
+        EXPECT_TRUE(becomes("user.conf", "kl.privacy.screen_frame.width=25"));
+    });
+}
+
 TEST_F(settings, change_nothing_when_somebody_looks) {
     for (const auto installation : {installation_t::own, installation_t::of_computer}) {
         show(interface, installation);
@@ -134,6 +160,141 @@ TEST_F(settings, open_with_any_malformed_value) {
     close();
     for (const settings_row_t& row : settings_rows())
         show(row.number);
+}
+
+TEST_F(settings, tell_screen_readers_what_each_control_is) {
+    test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
+    show(interface);
+    store->put(layer_id_t::fixed, "kl.features.screen_frame", "true");
+    for (const char* const line : {"kl.security.acl_enabled", "kl.security.auto_disconnect.mode"})
+        store->write(layer_id_t::system, line, "1");
+    use_windows([&](test_desktop_t&) {
+        for (const settings_row_t& row : settings_rows()) {
+            test_windows().thread.send([&] {
+                show(row.number);
+                for (const std::string& line : spoken(window_widget()))
+                    EXPECT_TRUE(
+                        line.find(" for ") != std::string::npos ||
+                        (line.find(" '") != std::string::npos && line.find(" ''") == std::string::npos))
+                        << row.title << ": " << line;
+            });
+        }
+    });
+}
+
+// The administrator's window, which has the same files, and a view of them of its own.
+class administrators_window_t final : private application_t {
+public:
+    explicit administrators_window_t(config_store_t& settings) : settings_(settings) {
+        pool_.start();
+        panel_.emplace(static_cast<application_t&>(*this), nullptr);
+        window_.emplace(window_style_t{.title = "administrator", .size = {800, 700}}, *panel_);
+        window_->show();
+    }
+    void show(uint32_t page) { panel_->show(page); }
+    GtkWidget* gtk() const { return window_->gtk(); }
+
+private:
+    session_t::surroundings_t surroundings() override {
+        return {.pool = pool_,
+                .ui = test_windows().thread,
+                .x11 = x11_,
+                .settings = settings_,
+                .features = features_,
+                .open_link = [](const auto&) {},
+                .owner = [] { return local::person_t(); }};
+    }
+    lasting_sender_t& service() override { return service_; }
+    void open_window(const string_t& /*address*/, uint32_t /*channels*/) override {}
+    ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
+    void end() override {}
+
+    config_store_t& settings_;
+    const feature_list_t features_ = basic_viewer_features();
+    lasting_sender_t service_;
+    x_dispatcher_t x11_{test_windows().desktop.display().c_str()};
+    worker_pool_t pool_{1};
+    std::optional<settings_panel_t> panel_;
+    std::optional<window_t> window_;
+};
+
+// All that can be switched by one click, without a dialog.
+std::vector<AtkObject*> find_switches(AtkObject* object) {
+    std::vector<AtkObject*> all;
+    AtkStateSet* const states = atk_object_ref_state_set(object);
+    const AtkRole role = atk_object_get_role(object);
+    const char* const name = atk_object_get_name(object);
+    const bool can_be_switched = (role == ATK_ROLE_CHECK_BOX || role == ATK_ROLE_RADIO_BUTTON) &&
+                                 !strstr(name, "unattended") && !strstr(name, "two-factor");
+    if (can_be_switched && atk_state_set_contains_state(states, ATK_STATE_SENSITIVE))
+        all.push_back(object);
+    const bool is_visible = atk_state_set_contains_state(states, ATK_STATE_VISIBLE);
+    g_object_unref(states);
+    for (int i = 0; is_visible && i < atk_object_get_n_accessible_children(object); ++i) {
+        AtkObject* const child = atk_object_ref_accessible_child(object, i);
+        const auto more = find_switches(child);
+        all.insert(all.end(), more.begin(), more.end());
+        g_object_unref(child); // its widget keeps it
+    }
+    return all;
+}
+
+TEST_F(settings, are_the_same_in_all_windows_in_the_end) {
+    test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
+    show(security);
+    config_store_t theirs;
+    files.start_administrator(theirs);
+    const auto tell = [](config_store_t& from, config_store_t& to) { // as the service does
+        from.set_layer_changed([&to](layer_id_t changed) {
+            test_windows().thread.post([&to, changed] { to.reload(changed); });
+        });
+    };
+    tell(*store, theirs);
+    tell(theirs, *store);
+    administrators_window_t other(theirs);
+    const auto seed = std::random_device()();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    std::minstd_rand random(seed);
+    const char* const count = std::getenv("STEPS");
+    constexpr uint32_t pages[] = {security, wake_on_lan}; // what they show counts at once
+    use_windows([&](test_desktop_t&) {
+        const auto on_ui = [](const auto& call) { test_windows().thread.send([&] { call(); }); };
+        const auto switches = [](GtkWidget* window) {
+            std::string lines;
+            for (const std::string& line : spoken(window))
+                lines += line.starts_with("check") || line.starts_with("radio") ? line + "\n" : "";
+            return lines;
+        };
+        for (int step = 0; step < (count ? std::atoi(count) : 40); ++step) {
+            on_ui([&] {
+                const uint32_t page = pages[random() % std::size(pages)];
+                const bool is_own = random() % 2 == 0;
+                is_own ? show(page) : other.show(page);
+                const auto all =
+                    find_switches(gtk_widget_get_accessible(is_own ? window_widget() : other.gtk()));
+                ASSERT_FALSE(all.empty());
+                atk_action_do_action(ATK_ACTION(all[random() % all.size()]), 0);
+            });
+        }
+        for (const uint32_t page : pages) {
+            std::string own, others;
+            EXPECT_TRUE(eventually([&] {
+                on_ui([&] {
+                    show(page);
+                    other.show(page);
+                    own = switches(window_widget());
+                    others = switches(other.gtk());
+                });
+                return own == others && !own.empty();
+            })) << own
+                << "\nand\n"
+                << others;
+        }
+    });
+    store->set_layer_changed({});
+    theirs.set_layer_changed({});
 }
 
 TEST_F(settings, set_a_password_that_nobody_else_can_read) {

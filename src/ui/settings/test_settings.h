@@ -3,6 +3,7 @@
 #include "security/test_installation.h"
 #include "session/viewer_features.h"
 #include "ui/settings/panel.h"
+#include "ui/test_spoken.h"
 #include "ui/test_windows.h"
 
 // For tests only.
@@ -48,6 +49,7 @@ protected:
         panel_.reset();
         computers_.reset();
     }
+    GtkWidget* window_widget() const { return window_->gtk(); }
     settings_place_t place(dialog_host_t& dialogs) { // for controls without a page
         return {.application = *this,
                 .settings = *store,
@@ -82,7 +84,7 @@ private:
                 .owner = [] { return local::person_t(); }};
     }
     lasting_sender_t& service() override { return service_; }
-    void open_window(const string_t& /*address*/) override { events += "new window "; }
+    void open_window(const string_t& /*address*/, uint32_t /*channels*/) override { events += "new window "; }
     ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
     void end() override { events += "end "; }
 
@@ -93,7 +95,7 @@ private:
         events += "page " + std::to_string(static_cast<uint32_t>(kind)) + "/" + std::to_string(section) + " ";
     }
     void close_page(main_page_kind_t /*kind*/) override {}
-    void call(const string_t& /*address*/) override {}
+    void call(const string_t& /*address*/, uint32_t /*channels*/) override {}
     void play(const string_t& /*recording*/) override {}
     void when_free(callable_t<void()> call) override { call(); }
 

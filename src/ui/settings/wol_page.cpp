@@ -4,6 +4,7 @@
 
 #include "base/text/parse.h"
 #include "desktop/open.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -50,6 +51,7 @@ wol_page_t::wol_page_t(const settings_place_t& place)
       trouble_("", {.color = alert_red, .wraps = true}) {
     add_.set_tooltip(tr("kl.cfg.sec.acl.add"));
     remove_.set_tooltip(tr("kl.cfg.sec.acl.remove"));
+    name_field(list_, tr("kl.cfg.wol.mode.on_manual"));
     list_.on_open({this, &wol_page_t::edit});
     list_.on_edit([this](uint32_t row, uint32_t /*column*/, const string_t& text) { finish(row, text); });
     list_.on_edit_canceled({this, &wol_page_t::end_edit});

@@ -1,5 +1,6 @@
 #include "ui/toolkit/file_dialog.h"
 
+#include "base/text/tokenizer.h"
 #include "ui/toolkit/gtk_signals.h"
 
 namespace app {
@@ -32,7 +33,8 @@ public:
         if (const string_t& pattern = owner.style_.pattern; !pattern.is_empty()) {
             GtkFileFilter* const filter = gtk_file_filter_new();
             gtk_file_filter_set_name(filter, pattern.c_str());
-            gtk_file_filter_add_pattern(filter, pattern.c_str());
+            for (tokenizer_t each(pattern, ";", true); each.has_token(); each.next())
+                gtk_file_filter_add_pattern(filter, each.token().c_str());
             gtk_file_chooser_add_filter(dialog, filter);
         }
         signals_t(this, dialog)

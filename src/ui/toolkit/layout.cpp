@@ -231,6 +231,9 @@ void scroll_area_t::on_focus_child(GtkWidget* child) {
 }
 
 void scroll_area_t::scroll_to_end() {
+    GtkWidget* const window = gtk_widget_get_toplevel(gtk());
+    if (gtk_widget_is_toplevel(window)) // what was added or shown just now gets its place
+        gtk_container_check_resize(GTK_CONTAINER(window));
     GtkAdjustment* const position = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(gtk()));
     gtk_adjustment_set_value(position,
                              gtk_adjustment_get_upper(position) - gtk_adjustment_get_page_size(position));

@@ -53,6 +53,7 @@ public:
     void select(uint32_t row) { rows_.select(row); }                    // and no other, and shows it
     void edit(uint32_t row, uint32_t column = 0);
     void grab_focus() override { rows_.grab_focus(); }
+    GtkWidget* field() const override { return rows_.field(); }
     rect_t cursor_place() const override { return rows_.cursor_place(); }
 
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }

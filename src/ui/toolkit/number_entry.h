@@ -19,7 +19,8 @@ struct number_style_t {
 class number_entry_t : public row_t {
 public:
     explicit number_entry_t(const number_style_t& style, callable_t<void()> changed = {});
-    int32_t value() const; // also of what is still being written
+    int32_t value() const;                                  // also of what is still being written
+    bool is_settled() const { return value() == settled_; } // the user isn't writing another one
     void set_value(int32_t value);
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); } // by the user, who goes on
     GtkWidget* field() const override { return entry_.field(); }

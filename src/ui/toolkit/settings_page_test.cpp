@@ -2,6 +2,7 @@
 #include <gtk/gtk.h>
 
 #include "ui/test_cut_texts.h"
+#include "ui/test_spoken.h"
 #include "ui/toolkit/clipboard.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/field_popup.h"
@@ -69,34 +70,6 @@ TEST(settings_page, is_used_by_keyboard_alone) {
     EXPECT_TRUE(page.fast.is_on());
 }
 
-// As a screen reader gets it: "role 'name' [label] states", for what can have the focus.
-void describe(AtkObject* object, std::vector<std::string>& all) {
-    AtkStateSet* const states = atk_object_ref_state_set(object);
-    const AtkRole role = atk_object_get_role(object);
-    if (role == ATK_ROLE_COMBO_BOX ||
-        (role != ATK_ROLE_SCROLL_PANE && atk_state_set_contains_state(states, ATK_STATE_FOCUSABLE))) {
-        const char* const name = atk_object_get_name(object);
-        std::string line = atk_role_get_name(role);
-        line += name ? " '" + std::string(name) + "'" : "";
-        AtkRelationSet* const relations = atk_object_ref_relation_set(object);
-        if (AtkRelation* const label =
-                atk_relation_set_get_relation_by_type(relations, ATK_RELATION_LABELLED_BY)) {
-            GPtrArray* const targets = atk_relation_get_target(label);
-            line += " for " + std::string(atk_object_get_name(ATK_OBJECT(targets->pdata[0])));
-        }
-        g_object_unref(relations);
-        if (atk_state_set_contains_state(states, ATK_STATE_CHECKED))
-            line += " checked";
-        all.push_back(line);
-    }
-    g_object_unref(states);
-    for (int i = 0; i < atk_object_get_n_accessible_children(object); ++i) {
-        AtkObject* const child = atk_object_ref_accessible_child(object, i);
-        describe(child, all);
-        g_object_unref(child);
-    }
-}
-
 TEST(settings_page, is_told_to_screen_readers) {
     test_windows();
     g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
@@ -118,10 +91,8 @@ TEST(settings_page, is_told_to_screen_readers) {
             EXPECT_EQ(heard, "checked on ");
             g_signal_handlers_disconnect_by_data(check, &heard);
 
-            std::vector<std::string> all;
-            describe(gtk_widget_get_accessible(window.gtk()), all);
             std::string lines;
-            for (const std::string& line : all)
+            for (const std::string& line : spoken(window.gtk()))
                 lines += line + "\n";
             EXPECT_EQ(lines,
                       "text 'As others see it' for Name\n"

@@ -54,7 +54,12 @@ bool widget_t::is_enabled() const {
     return gtk_widget_is_sensitive(widget_);
 }
 void widget_t::set_tooltip(const string_t& text) {
-    gtk_widget_set_tooltip_text(widget_, text.is_empty() ? nullptr : valid_text(text).c_str());
+    const string_t valid = valid_text(text);
+    char* const old = gtk_widget_get_tooltip_text(widget_);
+    const bool is_new = valid != string_t(old); // GTK tells screen readers of the same text, too
+    g_free(old);
+    if (is_new)
+        gtk_widget_set_tooltip_text(widget_, valid.is_empty() ? nullptr : valid.c_str());
 }
 // What GTK is told to request it takes even where the widget needs more, and cuts it. So it is told only
 // while the widget needs less.

@@ -4,8 +4,11 @@
 
 #include "base/text/display_text.h"
 #include "base/text/format.h"
+#include "tunnels/tunnel_script.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/icon_button.h"
+#include "ui/toolkit/text_area.h"
+#include "ui/toolkit/toggle.h"
 
 namespace app {
 
@@ -152,6 +155,38 @@ private:
     std::vector<std::unique_ptr<line_t>> lines_;
 };
 
+class script_editor_t final : public column_t {
+public:
+    script_editor_t(const tunnel_script_t& script, callable_t<void()> opened)
+        : column_t({.spacing = 5}), opened_(std::move(opened)) {
+        enabled_.set_on(script.is_enabled);
+        text_.set_text(script.text);
+        in_terminal_.set_on(script.is_in_terminal);
+        add(enabled_, text_, in_terminal_);
+        show_text();
+    }
+    tunnel_script_t script() const {
+        return {.is_enabled = enabled_.is_on(), .text = text_.text(), .is_in_terminal = in_terminal_.is_on()};
+    }
+
+private:
+    void show_text() { // it stays, also while it doesn't show
+        text_.set_visible(enabled_.is_on());
+        in_terminal_.set_visible(enabled_.is_on());
+    }
+
+    const callable_t<void()> opened_;
+    check_box_t enabled_{tr("kl.tcp_tunnel.enable_script"), [this] {
+                             show_text();
+                             if (enabled_.is_on()) {
+                                 opened_();
+                                 text_.grab_focus();
+                             }
+                         }};
+    text_area_t text_{{.font = "monospace"}};
+    check_box_t in_terminal_{tr("kl.tcp_tunnel.script_in_terminal")};
+};
+
 class tunnel_dialog_t final : public dialog_t {
 public:
     tunnel_dialog_t(config_store_t& settings, const tunnel_peer_t& peer, tunnel_dialog_mode_t mode,
@@ -160,12 +195,13 @@ public:
                     .title = tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.resolve"
                                                                       : "kl.tcp_tunnel.setup"),
                     .width = 560}),
-          settings_(settings), mode_(mode),
+          settings_(settings), peer_(peer), mode_(mode),
           forward_(settings, tunnel_direction_t::forward, peer, taken_ports, {this, &tunnel_dialog_t::check}),
           backward_(settings, tunnel_direction_t::backward, peer, {}, {this, &tunnel_dialog_t::check}),
           cancel_(
               tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.proceed" : "kl.tcp_tunnel.cancel"),
               {this, &dialog_t::close}, {.size = button_size}) {
+        script_.set_visible(settings.read_bool("kl.features.tcp_tun_script").value_or(false));
         rules_.set_size({-1, 318});
         set_content(rules_, duplicates_, incomplete_);
         save_.set_size(button_size);
@@ -186,17 +222,21 @@ private:
             const config_batch_t batch(settings_); // or the session would begin anew for each
             forward_.rules.save(settings_);
             backward_.rules.save(settings_);
+            if (script_.is_visible())
+                script_.script().save(settings_, peer_);
         }
         close();
     }
 
     config_store_t& settings_;
+    const tunnel_peer_t peer_;
     const tunnel_dialog_mode_t mode_;
     label_t incomplete_{tr("kl.tcp_tunnel.empty_ports"), {.color = warning_amber, .wraps = true}};
     label_t duplicates_{tr("kl.tcp_tunnel.duplicates"), {.color = alert_red, .wraps = true}};
     tunnel_editor_t forward_, backward_;
+    script_editor_t script_{tunnel_script_t::load(settings_, peer_), [this] { rules_.scroll_to_end(); }};
     scroll_area_t rules_{
-        column({.spacing = 15, .border = 5, .panel = {.background = white}}, forward_, backward_)};
+        column({.spacing = 15, .border = 5, .panel = {.background = white}}, forward_, backward_, script_)};
     button_t save_{tr("kl.tcp_tunnel.save"), {this, &tunnel_dialog_t::save}, filled(accept_green)};
     button_t cancel_;
 };

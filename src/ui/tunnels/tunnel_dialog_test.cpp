@@ -32,6 +32,15 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
         desktop.click("Save");
         EXPECT_TRUE(eventually([&] { return stored() == "8080@localhost:80,"; })) << stored();
 
+        open();
+        desktop.click("Run a custom script");
+        desktop.wait_for("Run in terminal");
+        desktop.type("psql -p 8080");
+        desktop.click("Save");
+        const tunnel_peer_t peer(0, "10.0.0.2");
+        EXPECT_TRUE(eventually([&] { return tunnel_script_t::load(settings, peer).is_enabled; }));
+        EXPECT_EQ(tunnel_script_t::load(settings, peer).text, "psql -p 8080");
+
         // Another window has added one that contradicts it: the next session asks.
         settings.write(layer_id_t::user, forward_key, "8080@localhost:80,8080@db:5432,");
         test_other_host_t& next = call();
@@ -55,9 +64,10 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
 TEST_F(tunnel_windows, start_and_stop_a_vpn) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call(200);
-        host.let_in(peer::own_version_record(), {permission_id_t::vpn});
+        host.let_in(peer::own_version_record(), {permission_id_t::vpn}, 1, 200);
         desktop.wait_for("Status: Not connected");
         desktop.wait_for("Start IP:");
+        EXPECT_TRUE(host.hears("vpn 0")) << "it begins by itself";
         const auto tell = [&](local::vpn_news_t::state_t state, uint8_t error = 0) {
             local::vpn_news_t news;
             news.state = state;
@@ -84,6 +94,23 @@ TEST_F(tunnel_windows, start_and_stop_a_vpn) {
         desktop.wait_for("Status: Error: IP was rejected");
         if (const char* const pictures = getenv("PICTURES"))
             desktop.save_screenshot(std::string(pictures) + "/vpn_off.png");
+        host.set_permission(permission_id_t::vpn, false);
+        desktop.wait_for("The remote side does not allow the creation of VPN tunnels.");
+    });
+}
+
+// Nobody has called for one, so none begins by itself.
+TEST_F(tunnel_windows, open_a_vpn_beside_the_screen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::vpn});
+        wait_for_picture();
+        desktop.click("Actions");
+        desktop.click("VPN");
+        desktop.wait_for("Status: Not connected");
+        EXPECT_EQ(host.heard().find("vpn"), std::string::npos);
+        desktop.click("Start");
+        EXPECT_TRUE(host.hears("vpn 0"));
         host.set_permission(permission_id_t::vpn, false);
         desktop.wait_for("The remote side does not allow the creation of VPN tunnels.");
     });

@@ -88,17 +88,20 @@ public:
         show_settings();
     }
 
-    // A session for a VPN has no other use for its page.
+    // A session for a VPN has no other use for its page. In others the user asks for it.
     void refresh() override {
-        if (view_.session().is_live() && !std::exchange(has_been_shown_, true)) {
+        session_t& session = view_.session();
+        const bool is_asked_for = vpn_.take_question();
+        const bool is_first = !has_tab_ && session.is_for(peer::session_channel_bit_t::vpn);
+        if (session.is_live() && (is_asked_for || is_first)) {
+            has_tab_ = true;
             show_settings(); // those for the other computer, which is known now
             view_.select_panel(*this);
         }
-        const peer::feature_state_t right = vpn_.right();
-        const bool can = right.is_allowed() && right.is_supported();
+        const bool can = vpn_.can();
         const viewer_vpn_t::status_t status = vpn_.status();
         const bool runs = status.state == vpn_news_t::connecting || status.state == vpn_news_t::connected;
-        message_.set_text(tr(right.is_supported() ? "kl.vpn.not_allowed" : "kl.vpn.not_supported"));
+        message_.set_text(tr(vpn_.right().is_supported() ? "kl.vpn.not_allowed" : "kl.vpn.not_supported"));
         message_.set_visible(!can);
         buttons_.set_visible(can);
         info_.set_visible(can && runs);
@@ -115,6 +118,7 @@ public:
         show(sent_, "kl.vpn.sent", traffic_text(status.sent));
     }
     void on_shown() override { start_.grab_focus(); }
+    bool has_tab() const override { return has_tab_; }
 
 private:
     std::array<address_entry_t*, 4> entries() {
@@ -137,7 +141,7 @@ private:
 
     session_view_t& view_;
     viewer_vpn_t& vpn_;
-    bool has_been_shown_ = false;
+    bool has_tab_ = false;
     label_t state_, here_, there_, received_, sent_;
     column_t info_{{.spacing = 5}};
     check_box_t automatic_{tr("kl.vpn.auto_start"), [this] {
@@ -155,11 +159,25 @@ private:
     row_t buttons_{{.spacing = 10}};
 };
 
+bool has_vpn(session_view_t& view) {
+    return view.application().surroundings().settings.read_bool("kl.features.vpn").value_or(false);
+}
+
 } // namespace
+
+std::vector<menu_item_t> vpn_item(session_view_t& view) {
+    viewer_vpn_t* const vpn = view.session().find<viewer_vpn_t>();
+    if (!vpn || !has_vpn(view))
+        return {};
+    return {{.text = tr("kl.menu.action.vpn"),
+             .drawing = {"vpn"},
+             .chosen = {vpn, &viewer_vpn_t::ask_for_panel},
+             .is_enabled = [&view, vpn] { return view.session().is_live() && vpn->can(); }}};
+}
 
 std::unique_ptr<session_panel_t> vpn_panel(session_view_t& view) {
     viewer_vpn_t* const vpn = view.session().find<viewer_vpn_t>();
-    if (!vpn || !view.session().is_for(peer::session_channel_bit_t::vpn))
+    if (!vpn || !has_vpn(view))
         return nullptr;
     return std::make_unique<vpn_panel_t>(view, *vpn);
 }

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <gtk/gtk.h>
+
+#include <string>
+#include <vector>
+
+// For tests only.
+namespace app {
+
+// What a screen reader tells of whatever can have the focus in a window: "role 'name' for label checked". Its
+// program has to load the bridge first: g_object_set(gtk_settings_get_default(), "gtk-modules", "gail",
+// nullptr). The call is for the windows' thread.
+inline void list_spoken(AtkObject* object, std::vector<std::string>& all) {
+    AtkStateSet* const states = atk_object_ref_state_set(object);
+    const AtkRole role = atk_object_get_role(object);
+    const bool is_visible = atk_state_set_contains_state(states, ATK_STATE_VISIBLE);
+    if (!is_visible)
+        return g_object_unref(states);
+    if (role == ATK_ROLE_COMBO_BOX ||
+        (role != ATK_ROLE_SCROLL_PANE && atk_state_set_contains_state(states, ATK_STATE_FOCUSABLE))) {
+        const char* const name = atk_object_get_name(object);
+        std::string line = atk_role_get_name(role);
+        line += name ? " '" + std::string(name) + "'" : "";
+        AtkRelationSet* const relations = atk_object_ref_relation_set(object);
+        if (AtkRelation* const label =
+                atk_relation_set_get_relation_by_type(relations, ATK_RELATION_LABELLED_BY)) {
+            GPtrArray* const targets = atk_relation_get_target(label);
+            line += " for " + std::string(atk_object_get_name(ATK_OBJECT(targets->pdata[0])));
+        }
+        g_object_unref(relations);
+        if (atk_state_set_contains_state(states, ATK_STATE_CHECKED))
+            line += " checked";
+        all.push_back(line);
+    }
+    g_object_unref(states);
+    for (int i = 0; i < atk_object_get_n_accessible_children(object); ++i) {
+        AtkObject* const child = atk_object_ref_accessible_child(object, i);
+        list_spoken(child, all);
+        g_object_unref(child);
+    }
+}
+inline std::vector<std::string> spoken(GtkWidget* widget) {
+    std::vector<std::string> all;
+    list_spoken(gtk_widget_get_accessible(widget), all);
+    return all;
+}
+
+} // namespace app
