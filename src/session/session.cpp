@@ -293,6 +293,9 @@ void session_t::set_state(connection_state_t state, result_t reason) {
     // The user over there may let him in before the login has got that far here.
     if (start_ms_ && (state == connecting || state == waiting_for_user))
         return;
+    // One for files or the VPN alone has no image.
+    if (state == waiting_for_image && !peer::has_channel(channel_mask_, peer::session_channel_bit_t::tramix))
+        state = running;
     state_ = state;
     cover_ = cover_t::nothing;
     tell_window([state, reason](session_window_t& window) {

@@ -92,6 +92,8 @@ public:
         tell(start);
         for (const permission_id_t permission : granted)
             set_permission(permission, true);
+        if (!peer::has_channel(channels, peer::session_channel_bit_t::tramix))
+            return;
         std::vector<monitor_t> shown; // all show the same
         for (int i = 0; i < monitors; ++i) {
             const string_t name = string_format("%i", i);
