@@ -129,6 +129,8 @@ TEST_F(file_panel, is_used_by_pointer) {
     panel->on_transfer([&] { ++transfers; });
     use_windows([&](test_desktop_t& desktop) {
         expect_rows(desktop, ".. sub notes.txt picture.png");
+        // There is room for whole dates.
+        EXPECT_LE(desktop.wait_for("Modified").place.right, desktop.wait_for_window("test").right);
         desktop.click(row(desktop, "notes.txt"), 3);
         desktop.click("Upload");
         EXPECT_TRUE(eventually([&] { return transfers == 1; }));

@@ -63,8 +63,9 @@ long_list_t::long_list_t(const list_style_t& style, list_source_t source)
     titles_.add(*corner_);
     add(titles_, grow(scroll_area(rows_)));
     signals_t(this, rows_.gtk()).connect<&long_list_t::on_rows_placed>("size-allocate", true);
-    signals_t(this, titles_.gtk()).connect<&long_list_t::on_titles_needed>("size-request", true);
-    signals_t(this, gtk()).connect<&long_list_t::on_placed>("size-allocate");
+    signals_t(this, gtk())
+        .connect<&long_list_t::on_size_request>("size-request", true)
+        .connect<&long_list_t::on_placed>("size-allocate");
 }
 
 button_style_t long_list_t::title_style(const list_column_t& column, const char* order) const {
@@ -108,7 +109,7 @@ void long_list_t::on_rows_placed(GdkRectangle* place) {
 }
 
 // Columns that needn't show don't make the window wide.
-void long_list_t::on_titles_needed(GtkRequisition* needed) {
+void long_list_t::on_size_request(GtkRequisition* needed) {
     for (const shown_column_t& column : columns_)
         if (column.about.needs_width && column.title->is_visible())
             needed->width -= column.title->gtk()->requisition.width;

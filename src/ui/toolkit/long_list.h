@@ -87,7 +87,7 @@ private:
     rect_t text_place(uint32_t column, extent_t row) const;
     void paint(cell_painter_t& to, const tile_look_t& look) const;
     void on_rows_placed(GdkRectangle* place);
-    void on_titles_needed(GtkRequisition* needed);
+    void on_size_request(GtkRequisition* needed);
     void on_placed(GdkRectangle* place);
 
     const list_source_t source_;
