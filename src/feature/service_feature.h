@@ -6,11 +6,11 @@
 #include "actor/wait.h"
 #include "feature/records.h"
 #include "feature/service_process.h"
+#include "feature/viewer_rights.h"
 #include "link/connection.h"
 #include "protocol/peer/channels.h"
 #include "protocol/peer/records.h"
 #include "protocol/registry.h"
-#include "security/permission_profile.h"
 
 namespace app {
 
@@ -38,12 +38,7 @@ public:
     tell_local(const packet_t& record) = 0;            // the window here, or the backend; none: it is dropped
     virtual bool has_room(uint32_t channel) const = 0; // on the line. Whoever sends much waits for it
 
-    // What the viewer may do. The host's side knows the profile, too. There, both are the word of the user's
-    // own process, which reaches as far as that user does.
-    virtual peer::feature_state_t permission_state(permission_id_t permission) const = 0;
-    virtual const std::optional<permission_profile_t>& granted() const = 0;
-    // What a password of this computer gives him. None where only a user has let him in.
-    virtual const std::optional<permission_profile_t>& admitted() const = 0;
+    virtual const viewer_rights_t& rights() const = 0;
     virtual ipc_process_t process_here() const = 0; // the window or the backend
 
     virtual void end(result_t result) = 0;

@@ -66,7 +66,7 @@ void host_end_t::on_request(const peer::request_t& request) {
         return session_.end(result);
     }
     welcome(request);
-    const bool can_vpn = session_.service_rights() >> static_cast<uint32_t>(permission_id_t::vpn) & 1;
+    const bool can_vpn = visitor_.service_rights >> static_cast<uint32_t>(permission_id_t::vpn) & 1;
     if (!can_vpn && peer::has_channel(request.channel_mask, peer::session_channel_bit_t::vpn))
         return session_.end(tramix_vpn_not_supported);
     session_.set_state(waiting, login_ms);
@@ -90,7 +90,7 @@ void host_end_t::report_refusal(result_t result) {
 
 void host_end_t::welcome(const peer::request_t& request) {
     const vorlix::remote_t& remote = session_.remote();
-    visitor_.viewer = session_.person(request.viewer_id, request.address, request.name, request.picture);
+    visitor_.viewer = person(request.viewer_id, request.address, request.name, request.picture);
     visitor_.program = request.program;
     visitor_.address = remote.address;
     visitor_.channel_mask = session_.channel_mask = request.channel_mask;
@@ -99,8 +99,7 @@ void host_end_t::welcome(const peer::request_t& request) {
                  peer::channel_mask_to_string(session_.channel_mask),
                  peer::capabilities_to_string(request.program.capabilities));
     visitor_.is_scam = remote.is_scam;
-    session_.add_features();
-    visitor_.service_rights = session_.service_rights();
+    visitor_.service_rights = session_.add_features();
 
     version_ = common_version(request);
     tell_welcome({}); // a stranger learns no name of a user: only when he is in
@@ -257,7 +256,7 @@ void host_end_t::admit(admission_t admission) {
     callers_.succeeded(caller_, begin_, admission.by_password && !has_failed_);
     trace(admission.way);
     if (admission.by_password)
-        session_.set_admitted(*admission.by_password);
+        session_.rights().set_admitted(*admission.by_password);
     admitted_ = std::move(admission);
     stop_asking();
     if (!is_in_)
@@ -272,7 +271,7 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
     question_.cancel();
     if (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted)
         return; // he is being asked
-    session_.set_granted(permissions.profile, permissions.states);
+    session_.rights().set_granted(permissions.profile, permissions.states, session_.process_here().user_id);
     if (!visitor_.is_asked)
         return;
     consent_of_ = screen_->user_id;
@@ -286,7 +285,7 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
 
 // Whoever knows a password of this computer sees all its users, and others only him who has agreed.
 bool host_end_t::may_see(const login_session_t& screen) const {
-    return session_.admitted() || (consent_of_ == screen.user_id && !screen.is_login_screen);
+    return session_.rights().admitted() || (consent_of_ == screen.user_id && !screen.is_login_screen);
 }
 
 void host_end_t::open_backend() {
@@ -408,14 +407,14 @@ void host_end_t::introduce() {
     if (!admitted_)
         return;
     // What this user has granted comes first, or the viewer had more for a moment.
-    const auto& granted = session_.granted();
-    if (granted && session_.granted_by() == screen_->user_id &&
+    const viewer_rights_t& rights = session_.rights();
+    if (rights.granted() && rights.granted_by() == screen_->user_id &&
         (is_in_ || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
         local::permissions_t permissions;
         permissions.reason = local::permissions_t::reason_t::restored;
-        permissions.profile = *granted;
+        permissions.profile = *rights.granted();
         for (const permission_id_t permission : all_permissions)
-            permissions.states[permission] = session_.permission_state(permission);
+            permissions.states[permission] = rights.state(permission);
         session_.tell_local(permissions);
     }
     send_admission();
@@ -537,8 +536,9 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
     welcome(request);
     consent_of_ = user_id;
     profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
-    if (session_.granted() && session_.granted_by() == user_id) // he was the host before
-        profile.profile = *session_.granted();
+    const viewer_rights_t& rights = session_.rights();
+    if (rights.granted() && rights.granted_by() == user_id) // he was the host before
+        profile.profile = *rights.granted();
     else
         profile = profile_choice_default(process_.settings());
     admit({.way = connection_trace_kind::user_switch, .profile = std::move(profile)});

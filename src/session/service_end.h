@@ -33,6 +33,10 @@ protected:
     // A process for this session, or why there is none. It comes from a fiber that goes on beside this one.
     FIBER_MSG(process_msg_t, (ref_ptr<ipc_port_t>, link), (result_t, why_none));
 
+    // The other user: as he calls himself, and by what the relay vouches for.
+    local::person_t person(uint32_t id, const string_t& address, const string_t& name,
+                           const blob_t& picture) const;
+
     service_session_t& session_;
 };
 

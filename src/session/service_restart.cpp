@@ -88,7 +88,7 @@ void host_restart_t::on_request(const peer::restart_t& request) {
         token_.reset();
         return;
     }
-    if (!line_.permission_state(permission_id_t::restart).is_allowed())
+    if (!line_.rights().state(permission_id_t::restart).is_allowed())
         return tell(step_t::not_allowed);
     if (request.step == step_t::give_token) {
         token_ = random_blob(32);
@@ -99,7 +99,7 @@ void host_restart_t::on_request(const peer::restart_t& request) {
 
     // From now on the token is good for something, and only if it outlives the restart.
     service_process_t& process = line_.process();
-    const auto& admitted = line_.admitted();
+    const auto& admitted = line_.rights().admitted();
     const profile_choice_t profile = admitted ? what_he_had() : profile_choice_t{.kind = kind_t::plain};
     restart_token_store(process.settings(),
                         line_.remote().fingerprint,
@@ -118,9 +118,10 @@ void host_restart_t::on_request(const peer::restart_t& request) {
 
 // The user may have taken something back. What he has added ends with the session.
 profile_choice_t host_restart_t::what_he_had() const {
-    profile_choice_t had = {.kind = kind_t::whole, .profile = *line_.admitted()};
+    profile_choice_t had = {.kind = kind_t::whole, .profile = *line_.rights().admitted()};
+    const auto& granted = line_.rights().granted();
     for (const permission_id_t permission : all_permissions) {
-        if (line_.granted() && !line_.granted()->has(permission))
+        if (granted && !granted->has(permission))
             had.profile.values[permission] = permission_value_t::off;
     }
     return had;

@@ -22,7 +22,6 @@ using notice_kind_t = peer::notice_kind_t;
 
 namespace {
 
-constexpr uint32_t welcome_ms = 60000;
 constexpr uint32_t farewell_ms = 5000; // for a process that reads slowly
 
 // Of strangers, and of who isn't let in yet: a request brings a picture.
@@ -375,21 +374,6 @@ void service_session_t::on_local_notice(const local::notice_t& notice) {
 
 // --- The other computer
 
-void service_session_t::send_request() {
-    const auto client = process_.node().client();
-    peer::request_t request;
-    request.viewer_id = client->id();
-    request.address = client->alias();
-    if (request.address.is_empty())
-        request.address = client->id() ? string_format("%u", client->id()) : string_t("-");
-    request.name = user.name;
-    request.picture = user.picture;
-    request.program = peer::announced_version_record(process_.settings());
-    request.channel_mask = channel_mask;
-    tell_peer(request);
-    set_state(connecting, welcome_ms);
-}
-
 void service_session_t::tell_notice(notice_kind_t kind, const string_t& name, const string_t& other,
                                     uint32_t flags) {
     peer::notice_t notice;
@@ -410,54 +394,20 @@ void service_session_t::on_peer_notice(const peer::notice_t& notice) {
     tell_local(told);
 }
 
-local::person_t service_session_t::person(uint32_t id, const string_t& address, const string_t& name,
-                                          const blob_t& picture) const {
-    local::person_t person{.id = id, .address = address, .name = name, .picture = picture};
-    const vorlix::remote_t& other = connection_->remote();
-    if (other.id != 0) {
-        person.is_verified = true;
-        person.id = other.id;
-        person.address = other.alias.is_empty() ? string_format("%u", other.id) : other.alias;
-    }
-    return person;
-}
-
 // --- What the viewer may do
 
-void service_session_t::add_features() {
-    for (const service_feature_maker_t& make : process_.features()) {
-        if (auto made = make(*this)) {
-            add_routes(made->routes());
-            features_.push_back(std::move(made));
-        }
-    }
-}
-
-uint32_t service_session_t::service_rights() const {
+uint32_t service_session_t::add_features() {
     uint32_t rights = 0;
-    for (const auto& feature : features_) {
-        for (const permission_id_t right : feature->rights())
+    for (const service_feature_maker_t& make : process_.features()) {
+        auto made = make(*this);
+        if (!made)
+            continue;
+        add_routes(made->routes());
+        for (const permission_id_t right : made->rights())
             rights |= 1u << static_cast<uint32_t>(right);
+        features_.push_back(std::move(made));
     }
     return rights;
-}
-
-void service_session_t::set_granted(const permission_profile_t& profile,
-                                    const permission_map_t<peer::feature_state_t>& states) {
-    granted_ = profile;
-    granted_by_ = process_here().user_id;
-    if (std::exchange(permissions_, states) != states)
-        tell_rights();
-}
-
-void service_session_t::set_permission(permission_id_t permission, peer::feature_state_t state) {
-    if (std::exchange(permissions_[permission], state) != state)
-        tell_rights();
-}
-
-void service_session_t::tell_rights() {
-    for (const auto& feature : features_)
-        feature->on_rights_changed();
 }
 
 } // namespace app

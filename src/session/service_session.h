@@ -49,11 +49,7 @@ public:
     void tell_peer(const peer::record_t& record) override { peer_->write_packet(record, record.channel()); }
     void tell_local(const packet_t& record) override;
     bool has_room(uint32_t channel) const override { return peer_->room().test(channel); }
-    peer::feature_state_t permission_state(permission_id_t permission) const override {
-        return permissions_[permission];
-    }
-    const std::optional<permission_profile_t>& granted() const override { return granted_; }
-    const std::optional<permission_profile_t>& admitted() const override { return admitted_; }
+    const viewer_rights_t& rights() const override { return rights_; }
     ipc_process_t process_here() const override { return local_ ? local_->process() : ipc_process_t(); }
     void end(result_t result) override { end(result, {}); }
 
@@ -68,8 +64,6 @@ public:
     callers_t& callers() { return callers_; }
     vorlix::connection_t& connection() { return *connection_; }
     const ref_ptr<ipc_port_t>& local() const { return local_; }
-    local::person_t person(uint32_t id, const string_t& address, const string_t& name,
-                           const blob_t& picture) const;
 
     session_state_t state() const { return state_; }
     result_t when_over() const { return when_over_; }
@@ -86,16 +80,10 @@ public:
     void send_route();
     void tell_notice(peer::notice_kind_t kind, const string_t& name = {}, const string_t& other = {},
                      uint32_t flags = 0);
-    void send_request(); // the viewer's first record
 
-    void add_features(); // from now on this computer knows what it can do
-    uint32_t service_rights() const;
-    void
-    set_granted(const permission_profile_t& profile,
-                const permission_map_t<peer::feature_state_t>& states); // by the user of the process here
-    uint32_t granted_by() const { return granted_by_; }
-    void set_admitted(const permission_profile_t& profile) { admitted_ = profile; }
-    void set_permission(permission_id_t permission, peer::feature_state_t state);
+    viewer_rights_t& rights() { return rights_; }
+    // From now on this computer knows what it can do: a bit for each right that it can give thanks to them.
+    uint32_t add_features();
     void become(std::unique_ptr<service_end_t> end); // the sides are switched
 
 private:
@@ -105,7 +93,6 @@ private:
     void open_line(std::unique_ptr<service_end_t> end);
     void add_routes(std::vector<service_route_t> routes);
     void add_local_class(const service_route_t& route);
-    void tell_rights();
     void on_record(source_t from, const packet_t& record);
     void on_forward(const local::session_forward_t& forward);
     void on_peer_bytes(const vorlix::blob_msg_t& message);
@@ -135,9 +122,10 @@ private:
     size_t own_routes_ = 0;            // the first ones, which both sides have
     std::bitset<256> service_records_; // the types of `peer` records that never pass from end to end
 
-    std::optional<permission_profile_t> granted_, admitted_;
-    uint32_t granted_by_ = UINT32_MAX; // the user
-    permission_map_t<peer::feature_state_t> permissions_{peer::feature_state_t(0)};
+    viewer_rights_t rights_{[this] {
+        for (const auto& feature : features_)
+            feature->on_rights_changed();
+    }};
 
     bool is_held_ = false; // nothing is read from the process here: too much waits for the line
     local::line_t line_;   // as it knows it

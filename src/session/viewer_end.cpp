@@ -1,5 +1,6 @@
 #include "session/viewer_end.h"
 
+#include "base/text/format.h"
 #include "security/rights.h"
 #include "session/host_end.h"
 
@@ -9,6 +10,7 @@ using notice_kind_t = peer::notice_kind_t;
 
 namespace {
 
+constexpr uint32_t welcome_ms = 60000;
 constexpr uint32_t switch_ms = 90000; // a window opens over there
 
 // Long enough for a line that only stumbles. The connection ends when it has been silent for half a minute.
@@ -48,13 +50,13 @@ std::vector<service_route_t> viewer_end_t::routes() {
                                                session_.tell_local(token);
                                            }),
         make_route<peer::version_t>(peer, waiting, {this, &viewer_end_t::on_version}),
-        make_route<peer::permission_t>(peer,
-                                       running,
-                                       [this](const auto& permission) {
-                                           if (const right_t* const right =
-                                                   find_right_by_code(permission.feature))
-                                               session_.set_permission(right->permission, permission.state);
-                                       }),
+        make_route<peer::permission_t>(
+            peer,
+            running,
+            [this](const auto& permission) {
+                if (const right_t* const right = find_right_by_code(permission.feature))
+                    session_.rights().set_state(right->permission, permission.state);
+            }),
         make_route<peer::request_t>(peer, running, {this, &viewer_end_t::become_host}),
         make_route<local::login_answer_t>(local, waiting, {this, &viewer_end_t::on_login_answer}),
         make_route<local::code_answer_t>(local, waiting, {this, &viewer_end_t::on_code_answer}),
@@ -65,13 +67,29 @@ std::vector<service_route_t> viewer_end_t::routes() {
 
 void viewer_end_t::on_connected() {
     session_.send_route();
-    session_.send_request();
+    send_request();
+}
+
+void viewer_end_t::send_request() {
+    service_process_t& process = session_.process();
+    const auto client = process.node().client();
+    peer::request_t request;
+    request.viewer_id = client->id();
+    request.address = client->alias();
+    if (request.address.is_empty())
+        request.address = client->id() ? string_format("%u", client->id()) : string_t("-");
+    request.name = session_.user.name;
+    request.picture = session_.user.picture;
+    request.program = peer::announced_version_record(process.settings());
+    request.channel_mask = session_.channel_mask;
+    session_.tell_peer(request);
+    session_.set_state(connecting, welcome_ms);
 }
 
 void viewer_end_t::on_welcome(const peer::welcome_t& welcome) {
     log_write_l6(log_, "speaks version %u with %u", welcome.version, welcome.host_id);
     local::host_t known;
-    known.host = session_.person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
+    known.host = person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
     if (was_host_ && !known.host.is_verified) // nobody has typed an address
         known.host.address = session_.remote().address.host_text();
     known.program = welcome.program;
@@ -199,7 +217,7 @@ bool viewer_end_t::handle(const fiber::msg_t& message) {
     if (opened->link) {
         session_.start_local(opened->link);
         session_.send_route();
-        session_.send_request();
+        send_request();
     } else {
         session_.end(opened->why_none);
     }

@@ -26,6 +26,7 @@ private:
     bool is_line_stuck() const override;
     bool handle(const fiber::msg_t& message) override;
 
+    void send_request(); // the first record
     void on_welcome(const peer::welcome_t& welcome);
     void on_login_question(const peer::login_question_t& question);
     void on_login_answer(const local::login_answer_t& answer);

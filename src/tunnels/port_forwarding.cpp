@@ -62,7 +62,7 @@ private:
 
     bool is_viewer() const { return line_.side() == session_side_t::viewer; }
     bool is_allowed() const {
-        return is_on_ && line_.permission_state(permission_id_t::tcp_tunnel).is_active();
+        return is_on_ && line_.rights().state(permission_id_t::tcp_tunnel).is_active();
     }
 
     // The rules

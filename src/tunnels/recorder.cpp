@@ -158,7 +158,7 @@ void recorder_t::on_order(const local::recording_order_t& order) {
 
 bool recorder_t::may_record() const {
     return line_.side() == session_side_t::host ||
-           line_.permission_state(permission_id_t::record_session).is_allowed();
+           line_.rights().state(permission_id_t::record_session).is_allowed();
 }
 
 void recorder_t::on_rights_changed() {

@@ -45,7 +45,7 @@ private:
     void finish() override { device_.close(); }
 
     bool is_viewer() const { return line_.side() == session_side_t::viewer; }
-    bool is_allowed() const { return line_.permission_state(permission_id_t::vpn).is_active(); }
+    bool is_allowed() const { return line_.rights().state(permission_id_t::vpn).is_active(); }
 
     void on_command(const local::vpn_command_t& command);
     void on_config(const peer::vpn_address_t& record);

@@ -1,0 +1,19 @@
+#include "session/service_end.h"
+
+#include "base/text/format.h"
+
+namespace app {
+
+local::person_t service_end_t::person(uint32_t id, const string_t& address, const string_t& name,
+                                      const blob_t& picture) const {
+    local::person_t person{.id = id, .address = address, .name = name, .picture = picture};
+    const vorlix::remote_t& other = session_.remote();
+    if (other.id != 0) {
+        person.is_verified = true;
+        person.id = other.id;
+        person.address = other.alias.is_empty() ? string_format("%u", other.id) : other.alias;
+    }
+    return person;
+}
+
+} // namespace app
