@@ -1,15 +1,95 @@
 // A module that GTK loads into a program that is tested: it tells what the program's windows show, so that
 // tests click what people read, and the program needs no hook for them. See base/test_desktop.h.
+//
+// The windows may speak another language than the test: WINDOW_TEXTS_ENGLISH names a file with their texts,
+// each with the English one behind it. Then it tells each text a second time, in English.
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <regex>
 #include <string>
+#include <vector>
 
 namespace {
+
+class dictionary_t {
+public:
+    explicit dictionary_t(const char* path) {
+        std::ifstream file(path ? path : "");
+        for (std::string shown, english;
+             std::getline(file, shown, '\0') && std::getline(file, english, '\0');) {
+            const parts_t parts = parts_of(shown);
+            if (parts.size() == 1)
+                plain_.emplace(shown, english);
+            else if (std::ranges::any_of(parts, [](const std::string& part) { return part.size() > 3; }))
+                filled_.emplace_back(parts, parts_of(english));
+        }
+    }
+
+    // There may be several: one word can stand for two English ones.
+    std::vector<std::string> english(const std::string& text) const {
+        std::vector<std::string> found;
+        const auto [first, last] = plain_.equal_range(text);
+        for (auto at = first; at != last; ++at)
+            found.push_back(at->second);
+        for (const auto& [shown, english] : filled_) {
+            if (const std::optional<std::string> meaning = translate(text, shown, english))
+                found.push_back(*meaning);
+        }
+        if (const size_t comma = text.rfind(", "); found.empty() && comma != std::string::npos) { // a row
+            for (const std::string& end : this->english(text.substr(comma + 2)))
+                found.push_back(text.substr(0, comma + 2) + end);
+        }
+        return found;
+    }
+
+private:
+    using parts_t = std::vector<std::string>; // the text around "%s" and the like
+
+    static parts_t parts_of(const std::string& text) {
+        static const std::regex place("%[-0-9.]*[a-zA-Z]");
+        parts_t parts;
+        std::string rest = text;
+        for (std::smatch found; std::regex_search(rest, found, place); rest = found.suffix())
+            parts.push_back(found.prefix());
+        parts.push_back(rest);
+        return parts;
+    }
+    std::optional<std::string> translate(const std::string& text, const parts_t& shown,
+                                         const parts_t& english) const {
+        if (!text.starts_with(shown[0]))
+            return {};
+        std::string meaning = english[0];
+        size_t at = shown[0].size();
+        for (size_t i = 1; i < shown.size(); ++i) {
+            const size_t end = shown[i].empty() ? text.size() : text.find(shown[i], at);
+            if (end == std::string::npos)
+                return {};
+            const std::string filled = text.substr(at, end - at);
+            const std::vector<std::string> its_meaning = this->english(filled);
+            meaning +=
+                (its_meaning.empty() ? filled : its_meaning[0]) + (i < english.size() ? english[i] : "");
+            at = end + shown[i].size();
+        }
+        return at == text.size() ? std::optional(meaning) : std::nullopt;
+    }
+
+    std::multimap<std::string, std::string> plain_;
+    std::vector<std::pair<parts_t, parts_t>> filled_;
+};
+
+const dictionary_t& dictionary() {
+    static const dictionary_t texts(std::getenv("WINDOW_TEXTS_ENGLISH"));
+    return texts;
+}
 
 class visitor_t {
 public:
@@ -74,15 +154,22 @@ private:
         int x = 0;
         int y = 0;
         gdk_window_get_origin(window, &x, &y);
-        x += place.x;
-        y += place.y;
-        for (const int edge : {x, y, x + place.width, y + place.height})
+        place.x += x;
+        place.y += y;
+        tell(place, text, tooltip_);
+        const std::vector<std::string> tooltips = dictionary().english(tooltip_);
+        const std::string tooltip = tooltips.empty() ? tooltip_ : tooltips[0];
+        const std::vector<std::string> meanings = dictionary().english(text);
+        for (const std::string& meaning : meanings)
+            tell(place, meaning, tooltip);
+        if (meanings.empty() && !tooltips.empty())
+            tell(place, text, tooltip);
+    }
+
+    void tell(const GdkRectangle& place, const std::string& text, const std::string& tooltip) {
+        for (const int edge : {place.x, place.y, place.x + place.width, place.y + place.height})
             texts_ += std::to_string(edge) + ' ';
-        texts_ += '\0';
-        texts_ += text;
-        texts_ += '\0';
-        texts_ += tooltip_;
-        texts_ += '\0';
+        texts_ += '\0' + text + '\0' + tooltip + '\0';
     }
 
     void add_text_view(GtkTextView* view, const GdkRectangle& area) {

@@ -67,8 +67,8 @@ std::optional<program_t> program_for(const installation_t& installation, const l
     environment["XAUTHORITY"] = cookies;
     environment["HOME"] = root->home;
     environment["PATH"] = "/usr/sbin:/usr/bin:/sbin:/bin";
-    if (!files.language.is_empty())
-        environment["LANG"] = files.language;
+    if (!files.language.is_empty()) // which is no system's name for it: "zh" alone would be Taiwan's
+        environment["LANG"] = files.language == "zh" ? "zh_CN" : files.language;
     program_t program{.environment = string_array_t()};
     for (const auto& [name, value] : environment)
         program.environment->push(name + "=" + value);

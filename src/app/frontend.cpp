@@ -159,6 +159,7 @@ void show_failure(gtk_thread_t& ui, const string_t& text) {
 int run_frontend(const process_start_t& start, const role_t& role) {
     try {
         gtk_thread_t ui;
+        set_translations(translations_t(ui_language_from_env())); // until there are settings
         if (getuid() == 0) {
             show_failure(ui, tr("kl.linux.root_dialog.text"));
             return 0;

@@ -8,6 +8,7 @@
 #include <set>
 #include <sstream>
 
+#include "base/files/test_support.h"
 #include "base/text/utf8.h"
 #include "config/resources.h"
 #include "config/translations.h"
@@ -123,12 +124,52 @@ TEST_P(translated_texts, say_what_the_english_texts_say) {
     std::string missing;
     if (!known.empty()) {
         for (const auto& [key, text] : all)
-            missing += known.contains(key) ? "" : " " + key;
+            missing += known.contains(key) || text.empty() ? "" : " " + key;
     }
     if (!missing.empty())
         std::printf("These texts of %s are English until somebody translates them:%s\n",
                     language.c_str(),
                     missing.c_str());
+}
+
+// A text that no window shows is work for 28 translators. Its key may be put together at run time.
+TEST(english_texts, are_used) {
+    const std::set<std::string> unused = {
+        "kl.abook.dlg.delete",
+        "kl.abook.item.menu.tcp_tunnel",
+        "kl.cfg.priv.screen_frame",
+        "kl.cfg.priv.screen_frame.color",
+        "kl.cfg.priv.screen_frame.enable",
+        "kl.cfg.priv.screen_frame.opacity",
+        "kl.cfg.priv.wallpaper",
+        "kl.cfg.priv.wallpaper.color",
+        "kl.cfg.priv.wallpaper.hint",
+        "kl.cfg.priv.wallpaper.picture",
+        "kl.cfg.priv.wallpaper.unchanged",
+        "kl.cfg.recording.path.button",
+        "kl.cfg.ui.abook_on_startup",
+        "kl.dlg.remote_function_not_supported.msg",
+        "kl.menu.action.vpn",
+        "kl.tcp_tunnel.enable_script",
+        "kl.tcp_tunnel.script_in_terminal",
+    };
+    const std::regex key(R"re("(kl\.[^"%]+)(%|"))re");
+    std::set<std::string> used, beginnings;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(SOURCES)) {
+        const std::string path = file.path();
+        if (!file.is_regular_file() || path.ends_with("_test.cpp") ||
+            !(path.ends_with(".cpp") || path.ends_with(".h")))
+            continue;
+        const std::string code = read_file(path);
+        for (std::sregex_iterator at(code.begin(), code.end(), key), end; at != end; ++at)
+            ((*at)[2] == "%" ? beginnings : used).insert((*at)[1]);
+    }
+    for (const auto& [name, text] : texts_of("en")) {
+        const bool is_put_together = std::ranges::any_of(
+            beginnings, [&name = name](const std::string& beginning) { return name.starts_with(beginning); });
+        EXPECT_TRUE(used.contains(name) || is_put_together || unused.contains(name))
+            << "No window shows " << name << ": " << text;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(languages, translated_texts,

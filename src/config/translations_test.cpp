@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <sstream>
 
 #include "base/files/test_support.h"
 
@@ -44,6 +45,48 @@ TEST(translations, are_there_for_every_language) {
         EXPECT_STREQ(translations_t(language.code).language().code, language.code);
 }
 
+TEST(translations, suit_the_usual_systems) {
+    const std::pair<const char*, const char*> systems[] = {
+        {"en", "C POSIX en_US en_GB ar_EG ca_ES"},
+        {"bg", "bg_BG"},
+        {"cs", "cs_CZ"},
+        {"da", "da_DK"},
+        {"de", "de_DE de_AT de_CH de_LI de_LU de_BE"},
+        {"el", "el_GR el_CY"},
+        {"et", "et_EE"},
+        {"es", "es_ES es_MX es_AR es_CO es_CL es_PE es_US"},
+        {"fr", "fr_FR fr_CA fr_BE fr_CH fr_LU"},
+        {"hr", "hr_HR"},
+        {"it", "it_IT it_CH"},
+        {"lt", "lt_LT"},
+        {"hu", "hu_HU"},
+        {"nl", "nl_NL nl_BE"},
+        {"no", "nb_NO nn_NO no_NO"},
+        {"pl", "pl_PL"},
+        {"pt-br", "pt_BR"},
+        {"pt", "pt_PT"},
+        {"ro", "ro_RO"},
+        {"ru", "ru_RU ru_UA"},
+        {"sk", "sk_SK"},
+        {"fi", "fi_FI"},
+        {"sv", "sv_SE sv_FI"},
+        {"tr", "tr_TR tr_CY"},
+        {"uk", "uk_UA"},
+        {"ja", "ja_JP"},
+        {"zh", "zh_CN zh_SG"},
+        {"zh-cl", "zh_TW zh_HK"},
+        {"ko", "ko_KR"},
+    };
+    EXPECT_EQ(std::size(systems), languages().size());
+    for (const auto& [language, names] : systems) {
+        std::istringstream locales(names);
+        for (std::string locale; locales >> locale;) {
+            setenv("LANG", (locale + ".UTF-8").c_str(), 1);
+            EXPECT_STREQ(translations_t(ui_language_from_env()).language().code, language) << locale;
+        }
+    }
+}
+
 TEST(translations, follow_the_settings_and_the_environment) {
     const struct {
         const char *environment, *automatic, *chosen, *language, *stored;
@@ -69,6 +112,13 @@ TEST(translations, follow_the_settings_and_the_environment) {
         EXPECT_STREQ(load_translations(store).language().code, c.language);
         EXPECT_EQ(store.read("kl.ui.lang", layer_id_t::user)->text, c.stored);
     }
+}
+
+TEST(translations, need_no_settings_of_a_user) { // as in the administrator's window
+    setenv("LANG", "pl_PL.UTF-8", 1);
+    config_store_t store;
+    store.add_text_layer(layer_id_t::defaults, "kl.ui.lang=\nkl.ui.lang.auto=true\n");
+    EXPECT_STREQ(load_translations(store).language().code, "pl");
 }
 
 TEST(translations, speaks_the_language_of_the_environment) {

@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include "base/errors/log.h"
+#include "base/processes/environment.h"
 #include "base/text/ascii.h"
 #include "config/program_texts.h"
 
@@ -11,8 +12,15 @@ namespace app {
 namespace {
 
 bool open_uri(const char* uri) {
+    GAppLaunchContext* const context = g_app_launch_context_new();
+    if (const gchar* const languages = g_environ_getenv(given_environment(), "LANGUAGE"))
+        g_app_launch_context_setenv(context, "LANGUAGE", languages);
+    else
+        g_app_launch_context_unsetenv(context, "LANGUAGE"); // that of our windows isn't the browser's
     GError* error = nullptr;
-    if (g_app_info_launch_default_for_uri(uri, nullptr, &error))
+    const bool is_open = g_app_info_launch_default_for_uri(uri, context, &error);
+    g_object_unref(context);
+    if (is_open)
         return true;
     log_write_l5("desktop", "%s can't be opened: %s", uri, error->message);
     g_error_free(error);

@@ -2,12 +2,15 @@
 
 #include <gtk/gtk.h>
 
+#include <set>
 #include <string>
 
 #include "ui/test_windows.h"
 
 // For tests only.
 namespace app {
+
+inline std::set<std::string> own_texts; // which no window may end with "..."
 
 // Whether a text has the room that it needs, in each box around it, up to what scrolls or to the screen.
 inline bool is_whole(GtkWidget* text) {
@@ -18,14 +21,17 @@ inline bool is_whole(GtkWidget* text) {
         pango_layout_get_pixel_size(gtk_label_get_layout(GTK_LABEL(text)), &needed.width, &needed.height);
         if (needed.width > own.width || needed.height > own.height)
             return false;
+        if (pango_layout_is_ellipsized(gtk_label_get_layout(GTK_LABEL(text))) &&
+            own_texts.contains(gtk_label_get_text(GTK_LABEL(text))))
+            return false;
     }
     for (GtkWidget* box = gtk_widget_get_parent(text); box; box = gtk_widget_get_parent(box)) {
-        if (GTK_IS_VIEWPORT(box))
-            return true;
         GtkAllocation room;
         gtk_widget_get_allocation(box, &room);
         point_t at;
         gtk_widget_translate_coordinates(text, box, 0, 0, &at.x, &at.y);
+        if (GTK_IS_VIEWPORT(box)) // which scrolls upwards and downwards
+            return at.x >= 0 && at.x + own.width <= room.width;
         if (at.x < 0 || at.y < 0 || at.x + own.width > room.width || at.y + own.height > room.height)
             return false;
     }

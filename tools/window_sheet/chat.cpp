@@ -46,7 +46,7 @@ TEST_F(viewer_windows, chat) {
         sleep_ms(500);
         desktop.type("The left one.");
         desktop.press("Return");
-        desktop.type("And then");
+        desktop.type("Hello Anna");
         take_picture("chat of the viewer");
         host.tell(local::end_t(result_t(result_closed)));
         desktop.wait_for("Connection Closed");

@@ -49,7 +49,7 @@ TEST_F(home_windows, forms) {
         know(40);
         nearby.tell({300000001, 300000002, 300000003});
         settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384"); // 6.3.0
-        desktop.wait_for("300000003, pc-300000003, Unknown, Unknown"); // the last of the news
+        desktop.wait_for("300000003, pc-300000003, Unknown, Unknown");            // the last of the news
         take_pictures("home, full");
         settings.write(layer_id_t::user, "kl.roster.adv_view", "false");
         take_pictures("home, with a column");

@@ -33,7 +33,7 @@ TEST_F(viewer_windows, information) {
         known.bits = 64;
         known.memory = 16'000'000'000;
         host.say(known);
-        desktop.wait_for("Samsung SSD 970 EVO 500GB (465.76 GiB)");
+        desktop.wait_for("Debian GNU/Linux 12 (bookworm) (64-bit)");
         take_picture("information");
 
         desktop.press("Escape");

@@ -5,6 +5,7 @@
 
 #include "base/system/clocks.h"
 #include "ui/test_cut_texts.h"
+#include "window_sheet/language.h"
 
 namespace app {
 
@@ -17,6 +18,7 @@ namespace {
 }();
 
 class sheet_t : public testing::Environment {
+    void SetUp() override { speak(); }
     void TearDown() override {
         if (const char* const folder = std::getenv("SHEET")) {
             const std::string command =
@@ -33,6 +35,8 @@ class sheet_t : public testing::Environment {
 
 void take_picture(const std::string& name) {
     EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << name << " cuts off:" << cut_texts();
+    if (const std::string english = foreign_texts(); !english.empty())
+        ADD_FAILURE() << name << " says in English:" << english;
     if (const char* const folder = std::getenv("SHEET")) {
         static int count = 100;
         sleep_ms(700); // until all is painted, and a new dialog has the focus

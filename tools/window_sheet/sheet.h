@@ -12,6 +12,10 @@
 //
 // As on a denser screen, which has as many more pixels: DPI=144
 //
+// In another language: SPEAK=de. "SPEAK=long" is one that nobody speaks, "[Ŝéttîñgš ~~~~~~~]", whose texts
+// are as long as the longest translations. The tests go on reading English. Chinese, Japanese and Korean need
+// the package fonts-noto-cjk.
+//
 // A subject is a file here: the build finds it, and its tests open the windows.
 //
 //   TEST(chat_windows, panel) {

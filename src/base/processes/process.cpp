@@ -19,6 +19,7 @@
 #include "base/files/file.h"
 #include "base/files/file_system.h"
 #include "base/files/paths.h"
+#include "base/processes/environment.h"
 #include "base/text/tokenizer.h"
 
 namespace base {
@@ -126,7 +127,7 @@ void process_replace(const program_t& program) {
     const std::vector<char*> arguments = as_vector(program.arguments);
     const string_t& path = program.file.is_empty() ? program.arguments.first() : program.file;
     umask(given_mask);
-    become(path.c_str(), arguments.data(), environ, nullptr, {}, program);
+    become(path.c_str(), arguments.data(), given_environment(), nullptr, {}, program);
     log_write_l4(log(), "this process can't become %S (%i)", path, errno);
     umask(0);
 }
@@ -155,7 +156,7 @@ process_handle_t process_start(const program_t& program) {
     if (pid == 0) {
         become(path.c_str(),
                arguments.data(),
-               program.environment ? environment.data() : environ,
+               program.environment ? environment.data() : given_environment(),
                is_other_user ? &*program.user : nullptr,
                groups,
                program);

@@ -15,6 +15,7 @@
 
 #include "base/files/file_system.h"
 #include "base/files/test_support.h"
+#include "base/processes/environment.h"
 #include "base/threads/waitable.h"
 
 namespace base {
@@ -106,6 +107,20 @@ TEST(process, gets_only_what_it_should) {
     pthread_sigmask(SIG_SETMASK, &before, &after);
     EXPECT_EQ(sigismember(&after, SIGTERM), 1);
     signal(SIGPIPE, SIG_DFL);
+}
+
+TEST(process, does_not_pass_on_what_is_its_own) {
+    const child_process_t child([] {
+        unsetenv("OWN");
+        setenv("CHANGED", "before", 1);
+        set_own_variable("OWN", "a");
+        set_own_variable("CHANGED", "after");
+        set_own_variable("OWN", "b");
+        const bool is_right =
+            std::string(std::getenv("OWN")) == "b" && std::string(std::getenv("CHANGED")) == "after";
+        return is_right && output_of("echo $OWN $CHANGED") == "before\n" ? 0 : 1;
+    });
+    EXPECT_EQ(exit_status({child.pid()}), 0);
 }
 
 TEST(process, may_lead_a_session_of_its_own) {

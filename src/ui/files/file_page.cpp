@@ -30,14 +30,12 @@ public:
           name_("", {.color = name_green, .is_bold = true, .is_cut = true, .align = is_here ? 0.0F : 1.0F}),
           transfer_(tr(is_here ? "kl.file_manager.upload" : "kl.file_manager.download"), call.transfer,
                     transfer_style(is_here)) {
+        auto device = label(tr(is_here ? "kl.file_manager.this_device" : "kl.file_manager.remote_device"),
+                            {.wraps = true, .align = is_here ? 0.0F : 1.0F});
+        device->set_size({60, -1}); // at least
         child_t parts[] = {
             centered(picture_),
-            grow(column({.spacing = 5},
-                        filler(),
-                        name_,
-                        label(tr(is_here ? "kl.file_manager.this_device" : "kl.file_manager.remote_device"),
-                              {.is_cut = true, .align = is_here ? 0.0F : 1.0F}),
-                        filler())),
+            grow(column({.spacing = 5}, filler(), name_, std::move(device), filler())),
             centered(std::make_unique<icon_button_t>(
                 icon_button_style_t{.drawing = {"cross", 24, alert_red}, .hovered = alert_red}, call.remove)),
             centered(std::make_unique<icon_button_t>(

@@ -32,13 +32,13 @@ properties_panel_t::properties_panel_t(file_system_t& files, const std::vector<p
                     grow(status_),
                     spinner_),
                 grid({.column_spacing = 10, .row_spacing = 10},
-                     label(tr("kl.dlg.file.property.size")),
+                     label(tr("kl.dlg.file.property.size"), wrapped),
                      grow(size_),
-                     label(tr("kl.dlg.file.property.ctime")),
+                     label(tr("kl.dlg.file.property.ctime"), wrapped),
                      time(first.ctime),
-                     label(tr("kl.dlg.file.property.wtime")),
+                     label(tr("kl.dlg.file.property.wtime"), wrapped),
                      time(first.mtime),
-                     label(tr("kl.dlg.file.property.ltime")),
+                     label(tr("kl.dlg.file.property.ltime"), wrapped),
                      time(first.atime)));
     set_buttons(button(tr("kl.dlg.ok"), {this, &dialog_t::close}, dialog_button));
     on_escape({this, &dialog_t::close});

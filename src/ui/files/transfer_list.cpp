@@ -71,9 +71,9 @@ string_t progress_of(const transfer_t& transfer, double part) {
 }
 
 string_t state_of(const transfer_t& transfer) {
-    const string_t name = tr(transfer.kind == kind_t::remove ? "kl.file_browser.menu.delete"
-                             : transfer.kind == kind_t::send ? "kl.file_browser.menu.upload"
-                                                             : "kl.file_browser.menu.download");
+    const string_t name = tr(transfer.kind == kind_t::remove ? "kl.file_op_info.kind.delete"
+                             : transfer.kind == kind_t::send ? "kl.file_op_info.kind.upload"
+                                                             : "kl.file_op_info.kind.download");
     switch (transfer.state) {
     case state_t::walking:
         return tr("kl.file_op_info.state.waiting");

@@ -82,7 +82,7 @@ void check_box_t::draw(cairo_t* to, extent_t /*size*/) {
 }
 
 radio_option_t::radio_option_t(const string_t& text, const radio_group_t& group, callable_t<void()> chosen)
-    : toggle_t(keys_t::space, buttons_t::any, true, &group), label_(text, {.is_cut = true}) {
+    : toggle_t(keys_t::space, buttons_t::any, true, &group), label_(text, wrapped) {
     set_content(marked(label_));
     on_click(std::move(chosen));
 }
