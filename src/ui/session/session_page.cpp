@@ -32,17 +32,19 @@ float pan_fraction(int32_t at, int32_t size) {
 } // namespace
 
 session_page_t::session_page_t(application_t& application, session_frame_t& frame, session_t::call_t call)
-    : connection_page_t(application, frame, std::move(call)), port_(application.surroundings().ui) {
+    : connection_page_t(application, frame, std::move(call)),
+      port_(std::make_shared<msg_port_t>(application.surroundings().ui)) {
     build();
 }
 
 session_page_t::session_page_t(application_t& application, session_frame_t& frame, link_end_t link)
-    : connection_page_t(application, frame, std::move(link)), port_(application.surroundings().ui) {
+    : connection_page_t(application, frame, std::move(link)),
+      port_(std::make_shared<msg_port_t>(application.surroundings().ui)) {
     build();
 }
 
 session_page_t::~session_page_t() {
-    port_.close();
+    port_->close();
 }
 
 void session_page_t::build() {
@@ -84,7 +86,7 @@ void session_page_t::build() {
     tools_.add(views_);
     tool_pieces_ = add_pieces(tools_, parts_of(*this).tools);
     frame().tools().add(tools_);
-    port_.open();
+    port_->open();
     update_status();
 }
 
@@ -455,9 +457,9 @@ void session_page_t::take_screenshot() {
     shown->second->read_anew(); // for the view
     const session_t::surroundings_t surroundings = application().surroundings();
     const string_t path = screenshot_path(surroundings.settings);
-    surroundings.pool.workers().post([this, picture, path] {
+    surroundings.pool.workers().post([this, port = port_, picture, path] {
         if (!save_screenshot(picture, path))
-            port_.post([this, path] { show_lost_screenshot(path); });
+            port->post([this, path] { show_lost_screenshot(path); });
     });
 }
 

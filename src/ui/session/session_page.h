@@ -130,7 +130,7 @@ private:
     std::vector<std::unique_ptr<icon_button_t>> panel_buttons_;
     row_t tools_{{.spacing = 10}};
     column_t below_;
-    msg_port_t port_;
+    const std::shared_ptr<msg_port_t> port_; // whoever saves a picture may outlive the page
 };
 
 } // namespace app
