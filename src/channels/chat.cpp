@@ -62,7 +62,7 @@ void chat_history_t::add(entry_t entry) {
 }
 
 chat_t::chat_t(feature_session_t& session, const translations_t& texts)
-    : session_(session), texts_(texts), log_(session.process().pool, session.process().settings) {}
+    : session_(session), texts_(texts), log_(session.process().settings) {}
 
 bool chat_t::is_there() const {
     return session_.is_for(peer::session_channel_bit_t::chat);

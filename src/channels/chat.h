@@ -79,7 +79,8 @@ public:
     void add_notice(chat_entry_t::kind_t kind, const string_t& first = {}, const string_t& second = {});
     std::vector<chat_history_t::entry_t> entries(uint64_t& seen); // from that number on
     bool has_log() const;
-    void open_log(callable_t<void(const string_t& path)> opener); // on a worker, with all of this in it
+    void open_log(
+        callable_t<void(const string_t& path)> opener); // on a thread that may wait, with all of this in it
 
 private:
     std::vector<record_handler_t> peer_handlers() override {

@@ -12,6 +12,7 @@
 #include "base/files/paths.h"
 #include "base/text/display_text.h"
 #include "base/text/utf8.h"
+#include "channels/files/disk_thread.h"
 
 namespace app {
 
@@ -47,8 +48,6 @@ public:
         callable_t<void(const string_t& path)> opener = {};
     };
 
-    explicit writer_t(dispatcher_t& workers) : workers_(workers) {}
-
     void add(const job_t& job) {
         {
             const std::lock_guard guard(mutex_);
@@ -64,7 +63,10 @@ public:
             if (std::exchange(is_busy_, true))
                 return;
         }
-        workers_.post([self = shared_from_this()] { self->work(); });
+        if (disk_thread_t::run([self = shared_from_this()] { self->work(); }))
+            return;
+        const std::lock_guard guard(mutex_);
+        is_busy_ = false; // the next message tries again
     }
 
 private:
@@ -102,17 +104,15 @@ private:
     }
 
     const log_source_t log_{"chat log"};
-    dispatcher_t& workers_;
     std::mutex mutex_; // guards what follows
     std::deque<job_t> jobs_;
     size_t waiting_ = 0;
     bool is_busy_ = false;
 };
 
-chat_log_t::chat_log_t(worker_pool_t& pool, config_store_t& settings)
+chat_log_t::chat_log_t(config_store_t& settings)
     : place_(settings, layer_id_t::none, "kl.privacy.chat.path_cfg"),
-      folder_(settings, layer_id_t::none, "kl.privacy.chat.path"),
-      writer_(std::make_shared<writer_t>(pool.workers())) {}
+      folder_(settings, layer_id_t::none, "kl.privacy.chat.path"), writer_(std::make_shared<writer_t>()) {}
 
 bool chat_log_t::is_kept() const {
     const place_t place{place_.get()};

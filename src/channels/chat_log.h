@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "base/names.h"
-#include "base/threads/worker_pool.h"
 #include "config/setting.h"
 
 namespace app {
@@ -16,15 +15,16 @@ namespace app {
 //   Me: The left one.
 //       It has a red button.
 //
-// A disk may be slow, so workers write it. They go on when the log is gone. Any thread may use it.
+// A disk may be slow, or hang: a thread of its own writes, and goes on when the log is gone. Any thread may
+// use it.
 class chat_log_t {
 public:
-    chat_log_t(worker_pool_t& pool, config_store_t& settings);
+    explicit chat_log_t(config_store_t& settings);
 
     bool is_kept() const; // the user wants one
     // `computer` is that by local::storage_name().
     void add(const string_t& computer, const string_t& author, const string_t& text);
-    // Calls when all that was added is there, on a worker. The file may be new, and empty.
+    // Calls when all that was added is there, on that thread. The file may be new, and empty.
     void open(const string_t& computer, callable_t<void(const string_t& path)> opener);
 
 private:

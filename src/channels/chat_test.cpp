@@ -176,6 +176,25 @@ TEST_F(chat, is_written_down_for_the_user_alone) {
     EXPECT_EQ(log("123456789.txt"), expected);
 }
 
+// As one on a network's disk may.
+TEST_F(chat, does_not_wait_for_a_folder_that_hangs) {
+    std::vector<std::unique_ptr<chat_t>> others;
+    const std::vector<std::string> names = {"0000000000000001", "0000000000000002", "0000000000000003"};
+    for (const std::string& name : names) {
+        ASSERT_EQ(mkfifo((folder / (name + ".txt").c_str()).c_str(), 0600), 0);
+        others.push_back(std::make_unique<chat_t>(session, english));
+        session.let_in(*others.back());
+        session.line->fingerprint = name;
+        EXPECT_TRUE(others.back()->send("Hello"));
+    }
+    std::atomic<int> works = 0; // what the session's own records wait for
+    for (size_t i = 0; i < names.size(); ++i)
+        session.pool.workers().post([&] { ++works; });
+    EXPECT_TRUE(eventually([&] { return works == 3; }));
+    for (const std::string& name : names)
+        EXPECT_TRUE(read_file(folder / (name + ".txt").c_str()).ends_with("Me: Hello\n"));
+}
+
 TEST_F(chat, loses_nothing_that_two_windows_write_into_one_log) {
     chat_t other(session, english);
     session.let_in(talk);
