@@ -127,6 +127,7 @@ void clipboard_t::on_copied(const copied_t& copied) {
     if (copied.kind == copied_t::files) {
         strand_.post({this, &clipboard_t::update});
         drop_unsent();
+        last_ = {}; // the text before them may be copied once more
     }
     files_.on_copied(copied);
     const bool can_go = copied.kind == copied_t::text || copied.kind == copied_t::picture;

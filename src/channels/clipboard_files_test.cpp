@@ -266,6 +266,31 @@ TEST_F(clipboard_files, are_those_that_were_copied_last) {
     }));
 }
 
+TEST_F(clipboard_files, come_while_others_are_copied) {
+    write("own/large", content(3'000'000));
+    write("own/small", "small");
+    host->set_limit(1'000'000);
+    copy_files(*host, {"own/large"});
+    take(*viewer);
+    EXPECT_TRUE(eventually([&] { return host->data_bytes() > 0; }));
+    constexpr size_t others = 10;
+    for (size_t i = 0; i < others; ++i) {
+        copy(*host, copied_t(copied_t::text, blob_t(bytes_of("between"))));
+        expect(*viewer, offered_files_t::none);
+        copy_files(*host, {"own/small"});
+        take(*viewer);
+    }
+    host->set_limit(UINT64_MAX);
+    EXPECT_TRUE(eventually([&] {
+        size_t done = 0;
+        viewer->ui.send([&] {
+            for (const peer::transfer_t& transfer : viewer->feature->file_transfers())
+                done += transfer.state == peer::transfer_t::state_t::done;
+        });
+        return done == others + 1;
+    }));
+}
+
 TEST_F(clipboard_files, come_without_those_that_fail) {
     write("own/tree/good", "good");
     write("own/tree/shorter", content(3'000'000));
