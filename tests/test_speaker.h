@@ -39,7 +39,9 @@ public:
     std::string address() const { return "unix:" + socket_; } // for the test's own programs
     std::unique_ptr<test_ear_t> ear() const {
         setenv("PULSE_SERVER", address().c_str(), 1);
-        return std::make_unique<test_ear_t>("speaker.monitor");
+        auto ear = std::make_unique<test_ear_t>("speaker.monitor");
+        unsetenv("PULSE_SERVER"); // the machine's programs don't know that path
+        return ear;
     }
 
 private:

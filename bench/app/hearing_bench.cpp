@@ -235,6 +235,8 @@ void speech(benchmark::State& state, bool has_others) {
     const auto gaps = [](const test_ear_t& ear) {
         return std::ranges::count_if(ear.sounds(), [](const auto& sound) { return sound.silence_ms < 250; });
     };
+    if (there->sounds().empty())
+        return state.SkipWithError("nothing is heard");
     state.counters["words"] = static_cast<double>(there->sounds().size());
     state.counters["gaps"] = static_cast<double>(gaps(*there));
     state.counters["gaps_there"] = static_cast<double>(gaps(*here)); // where it is played
