@@ -17,7 +17,7 @@ using peer::copied_files_t;
 
 namespace {
 
-constexpr size_t most_givers = 32; // the oldest goes, as those do of programs that ask again and again
+constexpr ptrdiff_t enough_givers = 32; // each has a thread: then the oldest goes that isn't in use
 
 // Clipboard managers take over what others have copied, which looks as if their users had copied it.
 constexpr uint64_t takeover_ms = 2000;
@@ -153,8 +153,9 @@ void clipboard_files_t::take(const ref_ptr<copied_files_t>& record) {
             return void(line_->send_unnumbered(copied_files_t(copied_files_t::list, number)));
         auto giver = std::ranges::find(givers_, number, &clipboard_giver_t::number);
         if (giver == givers_.end()) {
-            if (givers_.size() == most_givers)
-                givers_.erase(givers_.begin());
+            const auto idle = std::ranges::find_if(givers_, &clipboard_giver_t::is_idle);
+            if (givers_.end() - idle > enough_givers) // the newest will soon be asked for files
+                givers_.erase(idle);
             giver = givers_.insert(givers_.end(),
                                    std::make_shared<clipboard_giver_t>(line_, number, offer->second));
         }

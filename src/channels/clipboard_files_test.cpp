@@ -273,7 +273,7 @@ TEST_F(clipboard_files, come_while_others_are_copied) {
     copy_files(*host, {"own/large"});
     take(*viewer);
     EXPECT_TRUE(eventually([&] { return host->data_bytes() > 0; }));
-    constexpr size_t others = 10;
+    constexpr size_t others = 40;
     for (size_t i = 0; i < others; ++i) {
         copy(*host, copied_t(copied_t::text, blob_t(bytes_of("between"))));
         expect(*viewer, offered_files_t::none);

@@ -59,12 +59,14 @@ void clipboard_giver_t::list() {
 }
 
 void clipboard_giver_t::take(const peer::copied_file_request_t& request) {
+    is_busy_ = true;
     const bool is_taken = post([key = request.key, index = request.index](clipboard_giver_t& self) {
-        if (index >= self.sizes_.size() || self.wanted_.size() == most_waiting) {
+        if (index < self.sizes_.size() && self.wanted_.size() < most_waiting) {
+            self.wanted_.push_back({key, self.paths_->path(index), self.sizes_[index]});
+        } else {
             log_write_l4(self.log_, "item %u can't be had", index);
-            return void(self.line_->send_unnumbered(copied_file_t(copied_file_t::error, self.number_, key)));
+            self.line_->send_unnumbered(copied_file_t(copied_file_t::error, self.number_, key));
         }
-        self.wanted_.push_back({key, self.paths_->path(index), self.sizes_[index]});
         self.send_blocks();
     });
     if (!is_taken)
@@ -202,6 +204,7 @@ void clipboard_giver_t::send_blocks() {
         if (is_over)
             wanted_.pop_front();
     }
+    is_busy_ = !wanted_.empty();
 }
 
 } // namespace app

@@ -21,6 +21,7 @@ public:
     clipboard_giver_t(file_line_ptr_t line, uint64_t number, std::vector<std::string> paths);
 
     uint64_t number() const { return number_; } // of the offer
+    bool is_idle() const { return !is_listing_ && !is_busy_; }
     void list();
     void take(const peer::copied_file_request_t& request);
     void take(const peer::copied_file_t& answer); // how much is written there, or that it isn't wanted
@@ -57,6 +58,7 @@ private:
     const uint64_t number_;
     const std::vector<std::string> copied_;
     std::atomic<bool> is_listing_ = false;
+    std::atomic<bool> is_busy_ = false; // with files
     std::atomic<uint32_t> waiting_ = 0; // calls
 
     std::vector<top_t> tops_;
