@@ -5,6 +5,7 @@
 #include "actor/test_run.h"
 #include "app/test_tunnels.h"
 #include "net/test_sockets.h"
+#include "session/test_calls.h"
 #include "tunnels/tunnel_connection.h"
 
 namespace app {
@@ -173,6 +174,46 @@ TEST(tunnels, last_as_long_as_the_right_and_the_rules) {
         });
         EXPECT_FALSE(computers.ports()->is_running);
         EXPECT_FALSE(answers(other));
+    });
+}
+
+// The service keeps them going without a backend. So it has to know whose word they were.
+TEST(tunnels, end_when_another_user_comes_to_the_screen) {
+    const server_t echo([](plain_socket_t& socket) { socket.write(socket.read_all()); });
+    const login_session_t anna{.number = 5, .user_id = 1001}, ben{.number = 6, .user_id = 1002};
+    run_in_fiber([&] {
+        const test_screen_t screen(anna);
+        two_computers_t computers;
+        const uint16_t port = free_port();
+        computers.set_rules({rule(port, echo.port)});
+        ASSERT_TRUE(computers.ports());
+        run_program([&] {
+            const plain_socket_t program;
+            ASSERT_TRUE(program.connect(port));
+            while (echo.accepted < 1)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            login_session_set(ben);
+            bool is_clean = true;
+            program.read_all(&is_clean);
+            EXPECT_FALSE(is_clean);
+        });
+        EXPECT_FALSE(computers.ports()->is_running);
+
+        // He agrees, too.
+        computers.backend = computers.tunnel_host_t::service.next_process();
+        ASSERT_TRUE(computers.backend);
+        computers.frontend->send(local::notice_t(peer::notice_kind_t::go_on));
+        admit(*computers.backend);
+        const auto ports = computers.ports();
+        ASSERT_TRUE(ports);
+        EXPECT_TRUE(ports->is_running);
+        run_program([&] {
+            const plain_socket_t program;
+            const uint8_t byte[] = {42};
+            EXPECT_TRUE(program.connect(port) && program.write(byte));
+            program.end();
+            EXPECT_EQ(program.read_all().size(), 1u);
+        });
     });
 }
 

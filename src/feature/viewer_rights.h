@@ -14,7 +14,12 @@ class viewer_rights_t {
 public:
     explicit viewer_rights_t(callable_t<void()> changed) : changed_(std::move(changed)) {}
 
-    peer::feature_state_t state(permission_id_t permission) const { return states_[permission]; }
+    peer::feature_state_t state(permission_id_t permission) const {
+        peer::feature_state_t state = states_[permission];
+        if (!is_granter_at_screen_ && !(admitted_ && admitted_->has(permission)))
+            state.set_allowed(false);
+        return state;
+    }
     // The host's side knows the profile, too. There, both are the word of the user's own process, which
     // reaches as far as that user does.
     const std::optional<permission_profile_t>& granted() const { return granted_; }
@@ -30,8 +35,17 @@ public:
                      const permission_map_t<peer::feature_state_t>& states, uint32_t user) {
         granted_ = profile;
         granted_by_ = user;
-        if (std::exchange(states_, states) != states)
+        const bool was_away = !std::exchange(is_granter_at_screen_, true);
+        if (std::exchange(states_, states) != states || was_away)
             changed_();
+    }
+    // Without him, only what a password gives goes on: tunnels and the VPN need no backend. The viewer hears
+    // of it before anything ends or begins here, or he would take it for a wish of the host's.
+    void set_granter_at_screen(bool is_there, const callable_t<void()>& tell_viewer) {
+        if (std::exchange(is_granter_at_screen_, is_there) == is_there)
+            return;
+        tell_viewer();
+        changed_();
     }
     void set_admitted(const permission_profile_t& profile) { admitted_ = profile; }
 
@@ -40,6 +54,7 @@ private:
     permission_map_t<peer::feature_state_t> states_{peer::feature_state_t(0)};
     std::optional<permission_profile_t> granted_, admitted_;
     uint32_t granted_by_ = UINT32_MAX;
+    bool is_granter_at_screen_ = true;
 };
 
 } // namespace app

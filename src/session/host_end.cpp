@@ -5,6 +5,7 @@
 #include "base/text/format.h"
 #include "desktop/login_manager.h"
 #include "protocol/peer/channels.h"
+#include "security/rights.h"
 #include "security/two_factor.h"
 #include "session/viewer_end.h"
 
@@ -362,11 +363,28 @@ void host_end_t::on_process(const process_msg_t& opened) {
 // The viewer never keeps a desktop that isn't on the screen any more.
 void host_end_t::on_screen_changed() {
     const auto now = screen_here(process_);
-    if (!process_.is_system_wide() || !now || !session_.local() || now->number == screen_->number)
+    if (!process_.is_system_wide())
+        return;
+    if (is_in_)
+        session_.rights().set_granter_at_screen(now && now->user_id == session_.rights().granted_by(),
+                                                {this, &host_end_t::tell_rights});
+    if (!now || !session_.local() || now->number == screen_->number)
         return;
     log_write_l6(log_, "somebody else has come to the screen");
     session_.drop_local(tramix_console_disconnected);
     replace_backend();
+}
+
+// Those that the services see to, without a backend.
+void host_end_t::tell_rights() {
+    for (const permission_id_t permission : {permission_id_t::tcp_tunnel, permission_id_t::vpn}) {
+        if (!(visitor_.service_rights >> static_cast<uint32_t>(permission) & 1))
+            continue;
+        peer::permission_t told;
+        told.feature = right_of(permission).code;
+        told.state = session_.rights().state(permission);
+        session_.tell_peer(told);
+    }
 }
 
 void host_end_t::replace_backend() {

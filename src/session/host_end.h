@@ -65,6 +65,7 @@ private:
     ref_ptr<process_msg_t> find_backend();
     void on_process(const process_msg_t& opened);
     void on_screen_changed();
+    void tell_rights();
     void replace_backend();
     void ask_next_user();
     void enter();
