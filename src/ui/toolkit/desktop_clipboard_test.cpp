@@ -197,6 +197,7 @@ public:
 
     void answer(const std::string& text) { // all that it has been asked meanwhile
         int answers = 0;
+        const XErrorHandler usual = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; }); // he is gone
         while (XPending(display_) > 0) {
             XEvent event;
             XNextEvent(display_, &event);
@@ -228,6 +229,7 @@ public:
             XSync(display_, False);
             ++answers;
         }
+        XSetErrorHandler(usual);
         EXPECT_GT(answers, 0);
     }
 
