@@ -156,7 +156,7 @@ inline int test_machine_t::lay_out(int ready) const {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string script = "cd " + file("") + R"(
         mount --make-rprivate / && mount -t proc proc /proc && ip link set lo up && hostname machine || exit 1
-        mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log
+        mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log var/lib/xkb
         mount --bind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
         rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane etc/xdg
         mkdir -p etc/xdg/autostart || exit 1
@@ -169,7 +169,8 @@ inline int test_machine_t::lay_out(int ready) const {
         build=$(readlink /proc/$PPID/exe)
         until [ -e "$build/CMakeCache.txt" ] || [ -z "$build" ]; do build=${build%/*}; done
         if [ "$build" ]; then mkdir -p ".$build" && mount --bind "$build" ".$build" || exit 1; fi
-        for folder in var/log run root home etc tmp; do mount --rbind $folder /$folder || exit 1; done)";
+        # In var/lib/xkb, X servers write their keymaps by the numbers of their displays.
+        for folder in var/log var/lib/xkb run root home etc tmp; do mount --rbind $folder /$folder || exit 1; done)";
     if (unshare(CLONE_NEWNET | CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS) != 0 ||
         std::system(script.c_str()) != 0 || write(ready, "", 1) != 1)
         return 1;

@@ -12,6 +12,14 @@ namespace app {
 
 inline std::set<std::string> own_texts; // which no window may end with "..."
 
+inline bool is_in_tab(GtkWidget* text) { // where many share a strip
+    for (GtkWidget* box = text; box; box = gtk_widget_get_parent(box)) {
+        if (atk_object_get_role(gtk_widget_get_accessible(box)) == ATK_ROLE_PAGE_TAB)
+            return true;
+    }
+    return false;
+}
+
 // Whether a text has the room that it needs, in each box around it, up to what scrolls or to the screen.
 inline bool is_whole(GtkWidget* text) {
     GtkAllocation own;
@@ -22,7 +30,7 @@ inline bool is_whole(GtkWidget* text) {
         if (needed.width > own.width || needed.height > own.height)
             return false;
         if (pango_layout_is_ellipsized(gtk_label_get_layout(GTK_LABEL(text))) &&
-            own_texts.contains(gtk_label_get_text(GTK_LABEL(text))))
+            own_texts.contains(gtk_label_get_text(GTK_LABEL(text))) && !is_in_tab(text))
             return false;
     }
     for (GtkWidget* box = gtk_widget_get_parent(text); box; box = gtk_widget_get_parent(box)) {

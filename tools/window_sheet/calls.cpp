@@ -33,7 +33,9 @@ TEST_F(viewer_windows, way_to_a_session) {
         host.tell(question);
         desktop.wait_for("Two-Factor Authentication");
         take_picture("code");
-        host.tell(local::session_start_t());
+        local::session_start_t start;
+        start.channel_mask = 125; // with the screen
+        host.tell(start);
         desktop.wait_for("Waiting for image.");
         take_picture("waiting for the picture");
     });

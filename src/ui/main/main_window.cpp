@@ -73,7 +73,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                                  centered(more_calls_),
                                  tools_,
                                  centered(page_drawing_),
-                                 centered(page_title_),
+                                 grow(page_title_),
                                  grow(page_tools_))));
     tabs_.strip_end().add(centered(history_), centered(book_), centered(general_), gap({5, 0}));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
@@ -285,6 +285,7 @@ void main_window_t::on_select() {
     page_drawing_.set_visible(page && !toolbar && !has_address);
     page_title_.set_visible(page_drawing_.is_visible());
     page_tools_.clear();
+    page_tools_.set_visible(toolbar);
     if (toolbar)
         page_tools_.add(grow(*toolbar));
     refresh();

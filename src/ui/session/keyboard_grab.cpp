@@ -129,6 +129,21 @@ void keyboard_grab_t::take_first_keys(bool on) {
     // While one of them is down, other keys would come as if the first layout were active.
     unsigned controls = XkbPCF_GrabsUseXKBStateMask | XkbPCF_LookupStateWhenGrabbed;
     XkbSetPerClientControls(display, controls, &controls);
+    grab_first_keys();
+    if (first_keys_.empty())
+        return;
+    gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
+    const auto on_keymap_changed = +[](GdkKeymap* /*keymap*/, keyboard_grab_t* self) {
+        if (!std::exchange(self->takes_again_, true))
+            self->again_.start(desktop_pause_ms);
+    };
+    g_signal_connect(gdk_keymap_get_default(), "keys-changed", G_CALLBACK(on_keymap_changed), this);
+}
+
+void keyboard_grab_t::grab_first_keys() {
+    Display* const display = gdk_x11_get_default_xdisplay();
+    const Window root = DefaultRootWindow(display);
+    XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
     unsigned char bits[XIMaskLen(XI_KeyRelease)] = {};
     XISetMask(bits, XI_KeyPress);
     XISetMask(bits, XI_KeyRelease);
@@ -153,19 +168,25 @@ void keyboard_grab_t::take_first_keys(bool on) {
                           &modifiers) == 0)
             first_keys_.push_back(static_cast<uint8_t>(keycode));
     }
-    if (first_keys_.empty())
-        return;
-    gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
-    const auto on_keymap_changed = +[](GdkKeymap* /*keymap*/, keyboard_grab_t* self) {
-        if (!std::exchange(self->takes_again_, true))
-            self->again_.start(desktop_pause_ms);
-    };
-    g_signal_connect(gdk_keymap_get_default(), "keys-changed", G_CALLBACK(on_keymap_changed), this);
 }
 
+// Whoever takes a key once more comes last again, and no press gets lost in between.
 void keyboard_grab_t::take_again() {
-    take_first_keys(false);
-    take_first_keys(true);
+    again_.stop();
+    takes_again_ = false;
+    const std::vector<uint8_t> old = std::exchange(first_keys_, {});
+    grab_first_keys();
+    if (first_keys_.empty()) { // this keyboard has none of them
+        first_keys_ = old;
+        return take_first_keys(false);
+    }
+    Display* const display = gdk_x11_get_default_xdisplay();
+    XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
+    for (const uint8_t keycode : old) {
+        if (std::ranges::count(first_keys_, keycode) == 0)
+            XIUngrabKeycode(display, XIAllMasterDevices, keycode, DefaultRootWindow(display), 1, &modifiers);
+    }
+    XFlush(display);
 }
 
 } // namespace app

@@ -24,6 +24,7 @@ public:
     void take_first_keys(bool on);
 
 private:
+    void grab_first_keys();
     void take_again();
 
     const widget_t& view_;

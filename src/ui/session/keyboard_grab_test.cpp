@@ -28,6 +28,11 @@ TEST_F(hotkeys, reach_the_other_computer) {
         host.let_in({.capabilities = peer::capability_flags_t::of(peer::capability_t::keyboard2)},
                     {permission_id_t::input});
         wait_for_picture();
+        EXPECT_TRUE(eventually([&] { // until the window has the keys
+            desktop.press("super");
+            return host.heard().find("key 72") != std::string::npos;
+        }));
+        XSync(menu, True);
         for (int i = 0; i < 3; ++i) {
             desktop.press("super");
             EXPECT_TRUE(host.hears("key 72"));

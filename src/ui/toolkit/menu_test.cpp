@@ -68,6 +68,7 @@ TEST(menu, does_what_its_table_says) {
 }
 
 TEST(menu, has_room_at_the_lower_edge_of_the_screen) {
+    test_windows();
     uint32_t chosen = 0;
     std::vector<menu_item_t> items;
     for (uint32_t i = 0; i < 8; ++i)
