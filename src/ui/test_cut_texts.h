@@ -6,6 +6,7 @@
 #include <string>
 
 #include "ui/test_windows.h"
+#include "ui/toolkit/control.h"
 
 // For tests only.
 namespace app {
@@ -14,7 +15,8 @@ inline std::set<std::string> own_texts; // which no window may end with "..."
 
 inline bool is_in_tab(GtkWidget* text) { // where many share a strip
     for (GtkWidget* box = text; box; box = gtk_widget_get_parent(box)) {
-        if (atk_object_get_role(gtk_widget_get_accessible(box)) == ATK_ROLE_PAGE_TAB)
+        const auto* const control = static_cast<control_t*>(g_object_get_data(G_OBJECT(box), "control"));
+        if (control && control->role() == spoken_role_t::tab)
             return true;
     }
     return false;
