@@ -41,8 +41,8 @@ private:
     struct login_t {
         account_info_t account;
         fiber::deadline_t renewal = 1;
-        // Who waits on this line for his registration to be confirmed, as the relay calls him: user.conf holds
-        // what its user likes.
+        // Who waits on this line for his registration to be confirmed, as the relay calls him: user.conf
+        // holds what its user likes.
         string_t registered_name = {};
     };
     // A login that the user has to confirm elsewhere. The relay doesn't say whose was confirmed, so there is
