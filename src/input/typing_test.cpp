@@ -275,20 +275,22 @@ TEST_F(typing_t, arrives_in_any_kind_of_program) {
 }
 
 // Such a program puts each character that the keyboard lacks on a free keycode, for a moment. A window that
-// is busy for longer looks at each too late. On a busy machine nobody sees every one in time, so that some
-// attempts may fail.
+// is busy for longer looks at each too late. On a busy machine nobody sees every one in time, so that the
+// program and the window get slower with each attempt.
 TEST_F(typing_t, gets_what_other_programs_type_for_the_viewer) {
     const child_process_t reader = start_reader();
     host_t host(host_desktop_);
     viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
-    viewer.set_pause(15);
     const std::string wanted = "Grüße, привет, Ελλάδα, שלום (12) Ăâ ДдЖж ώς ñ€ the end!";
     for (const characters_t characters : {characters_t::accents, characters_t::all}) {
         viewer.set_peer(all_capabilities, characters);
         std::string last;
+        uint32_t delay_ms = 6;
         EXPECT_TRUE(eventually([&] {
+            delay_ms = std::min(2 * delay_ms, 96u);
+            viewer.set_pause(delay_ms * 5 / 4);
             std::ofstream(host_desktop_.path("typed")); // empties it
-            viewer_desktop_.run({"xdotool", "type", "--delay", "12", "--", wanted});
+            viewer_desktop_.run({"xdotool", "type", "--delay", std::to_string(delay_ms), "--", wanted});
             eventually([&] { return (last = typed()).ends_with("!"); });
             return last == wanted;
         })) << last;

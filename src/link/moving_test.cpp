@@ -105,9 +105,11 @@ TEST_F(moving_connection, survives_the_end_of_the_relay_or_tells_both_ends) {
             auto [caller, called] = world.begin_session();
             talker_t a(std::exchange(caller, nullptr), 50), b(std::exchange(called, nullptr), 50);
             fiber::timer_t fault, end;
-            end.start(enough_time);
+            const uint32_t fault_time =
+                is_first ? 0 : 1 + static_cast<uint32_t>(random() % (usual_time * 3 / 2));
             if (!is_first)
-                fault.start(1 + static_cast<uint32_t>(random() % (usual_time * 3 / 2)));
+                fault.start(fault_time);
+            end.start(fault_time + 4 * enough_time); // a busy machine takes 30 s for what else takes one
 
             const auto are_complete = [&] { return a.is_complete() && b.is_complete(); };
             bool goes_on = true;
