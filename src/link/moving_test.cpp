@@ -112,7 +112,8 @@ TEST_F(moving_connection, survives_the_end_of_the_relay_or_tells_both_ends) {
             end.start(fault_time + 4 * enough_time); // a busy machine takes 30 s for what else takes one
 
             const auto are_complete = [&] { return a.is_complete() && b.is_complete(); };
-            bool goes_on = true;
+            const auto have_moved = [&] { return a.moves() + b.moves() == 2; };
+            bool goes_on = true, needs_relay = true;
             while (goes_on || (!are_complete() && !(a.has_ended() && b.has_ended()))) {
                 const auto message = fiber::fiber_receive();
                 ASSERT_FALSE(msg_cast<fiber::timer_t::expired_msg_t>(*message, end))
@@ -121,21 +122,23 @@ TEST_F(moving_connection, survives_the_end_of_the_relay_or_tells_both_ends) {
                 b.handle(*message);
                 ASSERT_TRUE(a.is_intact() && b.is_intact()) << i;
                 if (msg_cast<fiber::timer_t::expired_msg_t>(*message, fault)) {
+                    needs_relay = !have_moved();
                     world.disturb(random());
                     goes_on = false;
                 }
-                if (is_first && a.moves() + b.moves() == 2)
+                if (is_first && have_moved())
                     goes_on = false;
                 if (goes_on && are_complete()) {
                     a.send_more(50);
                     b.send_more(50);
                 }
             }
+            EXPECT_TRUE(needs_relay || are_complete()) << i;
             if (is_first)
                 usual_time = static_cast<uint32_t>((std::chrono::steady_clock::now() - begin) /
                                                    std::chrono::milliseconds(1));
             complete += !is_first && are_complete();
-            moved += !is_first && a.moves() + b.moves() == 2;
+            moved += !is_first && have_moved();
             a.leave();
             b.leave();
             world.begin_anew();
