@@ -4,7 +4,8 @@
 
 #include "desktop/test_bus.h"
 #include "test_answer.h"
-#include "test_people.h"
+#include "test_relay.h"
+#include "ui/settings/test_authenticator.h"
 
 // Who may change the settings of the whole computer, where it is his screen, but not his computer.
 namespace app {
@@ -151,6 +152,35 @@ TEST_F(owner, lets_others_in_by_a_password_from_the_moment_when_it_is_set) {
     viewer.desktop.move({500, 450});
     sleep_ms(500);
     EXPECT_EQ(pointer_state(host.desktop).place, before); // which that profile doesn't allow
+}
+
+// His computer's clock is ten minutes slow, and his phone's is right. The relay knows better, too.
+TEST_F(owner, lets_others_in_by_a_code_though_his_clock_is_wrong) {
+    constexpr int64_t lead_s = 600;
+    relayed_pair_t pair;
+    write_file(pair.relay.file("/tmp/relay/clock"), std::to_string(lead_s) + "\n");
+    test_desktop_t &there = pair.host.desktop, &here = pair.viewer.desktop;
+    pair.host.open_window();
+    const std::string id = pair.host.own_address();
+    const child_process_t settings = pair.host.start({PROGRAM, "--settings:security:set-password"});
+    there.wait_for("Confirm Password:");
+    there.type("Tr0ub4dor&3");
+    there.press("Tab");
+    there.type("Tr0ub4dor&3");
+    there.wait_for("This password is safe.");
+    there.press("Return");
+    there.click("Enable two-factor authentication");
+    there.wait_for("Verification code");
+    const authenticator_t phone(there);
+    answer(there, phone.code(lead_s), [&] { return !there.shows("Verification code"); });
+
+    pair.viewer.open_window();
+    pair.viewer.call(id);
+    here.wait_for("Valid password or user confirmation required.");
+    answer(here, "Tr0ub4dor&3", [&] { return here.shows("Enter verification code"); });
+    // Each is good once, and this is the next one.
+    answer(here, phone.code(lead_s + 30), [&] { return !here.shows("Enter verification code"); });
+    pair.viewer.wait_until_in();
 }
 
 } // namespace

@@ -73,9 +73,11 @@ struct host_t {
 class viewer_t {
 public:
     viewer_t(const host_t& host, const std::string& network, const test_desktop_t& desktop)
+        : viewer_t(host.machine, network, desktop) {}
+    viewer_t(const test_machine_t& host, const std::string& network, const test_desktop_t& desktop)
         : address(network + ".1") {
         machine.connect_screen(desktop);
-        test_machine_t::join(machine, address, host.machine, network + ".2");
+        test_machine_t::join(machine, address, host, network + ".2");
         service_.emplace(machine, PROGRAM, std::vector{"DISPLAY=" + desktop.display()});
         int ends[2];
         EXPECT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
@@ -284,6 +286,52 @@ TEST_F(backend, gives_the_desktop_back_when_the_sides_are_switched) {
     EXPECT_TRUE(viewer.has_heard("close")) << viewer.say("heard");
     EXPECT_TRUE(eventually([&] { return host.is_free() && !host.is_held(key_a); }));
     EXPECT_TRUE(eventually([&] { return viewer.machine.output("pgrep -f -- '[-]-backend'") != ""; }));
+}
+
+// It runs as root, but what a user has granted reaches no further than he does: polkit is asked about him.
+TEST_F(backend, restarts_the_computer_only_for_a_user_who_may) {
+    const test_desktop_t desktop, own_desktop;
+    const test_machine_t host;
+    host.connect_screen(desktop);
+    host.output("mkfifo -m 666 /tmp/orders; mkdir -p /etc/kelvane; "
+                "echo kl.security.interactive_access=0 >/etc/kelvane/system.conf");
+    const child_process_t login_manager = host.run([&] {
+        run_login_manager(desktop.display(), anna, "user", "@a(ssss) []", [](const test_bus_t& bus) {
+            bus.call({"org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.DBus.Mock"},
+                     "AddMethod",
+                     "('org.freedesktop.login1.Manager', 'Reboot', 'b', '', \"open('/tmp/restarts', 'w')\")");
+            constexpr char path[] = "/org/freedesktop/PolicyKit1/Authority",
+                           interface[] = "org.freedesktop.PolicyKit1.Authority";
+            static const test_service_t polkit(
+                bus, "org.freedesktop.PolicyKit1", path, {"org.freedesktop.PolicyKit1", path, interface});
+            polkit.add_method(
+                path,
+                interface,
+                "CheckAuthorization",
+                "(sa{sv})sa{ss}us",
+                "(bba{ss})",
+                "import os; ret = (os.path.exists('/tmp/may') and args[0][1]['uid'] == 1001 and "
+                "args[1] == 'org.freedesktop.login1.reboot', False, {})");
+        });
+    });
+    std::string bus;
+    ASSERT_TRUE(eventually([&] { return (bus = read_file(host.file("/tmp/bus"))) != ""; }));
+    const child_process_t program =
+        host.start({.arguments = {"sleep", "1000"},
+                    .environment = {"DISPLAY=" + desktop.display(), "XDG_SEAT=seat0", "XDG_SESSION_ID=1"},
+                    .user_id = anna});
+    const child_process_t service = host.start(
+        {.arguments = {HOST_PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+    ASSERT_TRUE(eventually([&] { return host.output(PROGRAM " --get-id") == "0"; }));
+
+    const viewer_t viewer(host, "10.0.0", own_desktop);
+    const auto restarts = [&] { return access(host.file("/tmp/restarts").c_str(), F_OK) == 0; };
+    viewer.say("restart");
+    EXPECT_TRUE(viewer.has_heard("notice kl.dlg.closed.restart_")) << viewer.say("heard");
+    EXPECT_FALSE(restarts());
+    host.output("touch /tmp/may");
+    viewer.say("restart");
+    EXPECT_TRUE(eventually(restarts)) << viewer.say("heard");
 }
 
 // Calls as often as it can, never says a word, and hangs up late.

@@ -86,7 +86,7 @@ TEST_F(invitations, let_their_receivers_in_until_they_are_taken_back) {
         EXPECT_TRUE(
             eventually([&] { return (id = setting("viewer", "system.conf", "kl.vorlix.id")) != ""; }));
     }
-    const child_process_t host = start("host");
+    std::optional<child_process_t> host(start("host"));
     EXPECT_TRUE(eventually([&] { return setting("host", "system.conf", "kl.vorlix.id") != ""; }));
     use(
         [&](invitations_t& own) {
@@ -100,10 +100,18 @@ TEST_F(invitations, let_their_receivers_in_until_they_are_taken_back) {
         EXPECT_TRUE(eventually([&] { return received().size() == 1; }));
     }
     const std::string token = blob_to_hex(received().at(0).token).c_str();
-    for (int visit = 0; visit < 2; ++visit) {
+    const auto visit = [&] {
         const child_process_t window = start("viewer", {"--accept-invitation", token});
         desktop.wait_for("Privacy mode on remote screen deactivated");
-    }
+    };
+    visit();
+    // The host's computer is restarted.
+    const auto is_online = [&] { return setting("host", "system.conf", "kl.vorlix.relay.state") == "2"; };
+    desktop.run({"pkill", "-f", desktop.path("host").c_str()});
+    EXPECT_TRUE(eventually([&] { return !is_online(); }));
+    host.emplace(start("host"));
+    EXPECT_TRUE(eventually(is_online));
+    visit();
 
     use([](invitations_t& own) { own.cancel(own.created().at(0)); }, 0);
     const child_process_t window =

@@ -11,6 +11,7 @@
 #include "security/two_factor.h"
 #include "services/service_clock.h"
 #include "ui/settings/controls.h"
+#include "ui/settings/test_authenticator.h"
 
 namespace app {
 namespace {
@@ -324,22 +325,6 @@ TEST_F(settings, set_a_password_that_nobody_else_can_read) {
         EXPECT_TRUE(eventually([&] { return !permission_profiles_t(*store).has_passwords(); }));
     });
 }
-
-// Somebody's phone: it reads a QR code from the screen, and makes the codes.
-struct authenticator_t {
-    explicit authenticator_t(test_desktop_t& desktop) {
-        desktop.save_screenshot(desktop.path("screen.png"));
-        uri = desktop.run(
-            {"zbarimg", "--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", desktop.path("screen.png")});
-        const size_t start = uri.find("secret=") + 7;
-        key = uri.substr(start, uri.find('&', start) - start);
-    }
-    std::string code(int64_t lead_s) const {
-        const uint64_t time = wall_clock_us() + static_cast<uint64_t>(lead_s * 1'000'000);
-        return totp_codes(base32_decode(blob_t(bytes_of(char_view_t(key)))), time).at(1).c_str();
-    }
-    std::string uri, key;
-};
 
 // A service whose clock is ten minutes ahead of this computer's.
 class clock_service_t final : public packet_sender_t {
