@@ -198,11 +198,11 @@ void discovery_t::on_datagram(std::span<const uint8_t> bytes, const endpoint_t& 
         return;
     if (useless_.size() > max_senders)
         useless_.clear();
-    const auto known = useless_.find(sender.ipv4());
+    const auto known = useless_.find(place_of(sender));
     if (known != useless_.end() && known->second >= max_useless) // another relay network's, say
         return;
     if (!fragments_.receive(bytes, sender))
-        ++useless_[sender.ipv4()];
+        ++useless_[place_of(sender)];
 }
 
 void discovery_t::on_message(const blob_t& message, const endpoint_t& sender) {
@@ -214,7 +214,7 @@ void discovery_t::on_message(const blob_t& message, const endpoint_t& sender) {
         return;
     const auto datagram = seal_.open(message);
     if (!datagram) {
-        ++useless_[sender.ipv4()];
+        ++useless_[place_of(sender)];
         return log_write_l5(log_, "%S has sent what nobody here can read", sender.to_string());
     }
     if (settings_.is_verbose)

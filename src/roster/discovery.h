@@ -94,9 +94,10 @@ private:
     uint32_t round_ = 0;
     uint32_t announcements_ = 0; // in this round
 
-    std::map<std::pair<ipv4_t, uint16_t>, answered_t> answered_;
-    std::map<ipv4_t, uint32_t> useless_; // messages that nobody here can read, by their senders
-    uint32_t accepted_ = 0;              // messages, until
+    using place_t = std::pair<ipv4_t, uint16_t>; // several services of one computer have one each
+    std::map<place_t, answered_t> answered_;
+    std::map<place_t, uint32_t> useless_; // messages that nobody here can read, by their senders
+    uint32_t accepted_ = 0;               // messages, until
     fiber::deadline_t window_end_;
 
     fiber::timer_t announce_timer_{false}, answer_timer_{false}, settle_timer_{false};

@@ -74,27 +74,74 @@ TEST(discovery_seal, opens_nothing_else) {
     EXPECT_TRUE(seal.open(sealed("0001"))); // what isn't there is empty
 }
 
-// Searches for as long as the machine runs. Its file /tmp/found has the neighbours' names.
-void search(const ipc::neighbour_t& own, const std::string& key = "key") {
+// Searches for as long as the machine runs. The file has the neighbours' names.
+void search(const ipc::neighbour_t& own, const std::string& file = "/tmp/found", const char* key = "key",
+            uint32_t repeat_ms = 1000) {
     fiber::run_in_fiber([&] {
         std::unique_ptr<discovery_t> discovery;
-        discovery = std::make_unique<discovery_t>(
-            discovery_t::settings_t{
-                .key = key.c_str(), .network_id = "net", .group = {ipv4_t(239, 255, 102, 18), 50001}},
-            own,
-            false,
-            [&](uint32_t) {
-                std::string names;
-                for (const auto& [id, neighbour] : discovery->neighbours())
-                    names += std::string(neighbour.user.view()) + " ";
-                std::ofstream("/tmp/found.new") << names;
-                std::rename("/tmp/found.new", "/tmp/found");
-            });
+        discovery =
+            std::make_unique<discovery_t>(discovery_t::settings_t{.key = key,
+                                                                  .network_id = "net",
+                                                                  .group = {ipv4_t(239, 255, 102, 18), 50001},
+                                                                  .repeat_ms = repeat_ms},
+                                          own,
+                                          false,
+                                          [&](uint32_t) {
+                                              std::string names;
+                                              for (const auto& [id, neighbour] : discovery->neighbours())
+                                                  names += std::string(neighbour.user.view()) + " ";
+                                              std::ofstream(file + ".new") << names;
+                                              std::rename((file + ".new").c_str(), file.c_str());
+                                          });
         fiber::fiber_receive();
     });
 }
-std::string found(const test_machine_t& machine) {
-    return read_file(machine.file("/tmp/found"));
+std::string found(const test_machine_t& machine, const std::string& file = "/tmp/found") {
+    return read_file(machine.file(file));
+}
+
+// How often the threads of a process have gone to sleep.
+uint64_t naps(const child_process_t& process) {
+    uint64_t count = 0;
+    for (const auto& thread :
+         std::filesystem::directory_iterator("/proc/" + std::to_string(process.pid()) + "/task")) {
+        std::ifstream status(thread.path() / "status");
+        for (std::string word; status >> word;) {
+            if (uint64_t number = 0; word == "voluntary_ctxt_switches:" && status >> number)
+                count += number;
+        }
+    }
+    return count;
+}
+
+// One of them belongs to another relay network, and is heard first.
+TEST_F(machines_test_t, find_several_services_of_one_computer_and_then_sleep) {
+    constexpr uint32_t repeat_ms = 100;
+    vorlix::test_switch_t office("10.0.0.");
+    const test_machine_t anna, ben;
+    office.join(anna);
+    office.join(ben);
+    const auto start = [&](const test_machine_t& machine, uint32_t id, const char* name, const char* key) {
+        return machine.run([=] { search(person(id, name), std::string("/tmp/") + name, key, repeat_ms); });
+    };
+    const auto sleeps = [](const child_process_t& process) {
+        return eventually([&] {
+            const uint64_t before = naps(process);
+            sleep_ms(2000);
+            return before != 0 && naps(process) == before;
+        });
+    };
+    const child_process_t first = start(ben, 1, "ben", "key");
+    const child_process_t foreign = start(anna, 2, "foreign", "another");
+    EXPECT_TRUE(sleeps(foreign));
+    const child_process_t second = start(anna, 3, "anna", "key");
+    const child_process_t third = start(anna, 4, "guest", "key");
+    EXPECT_TRUE(eventually([&] { return found(ben, "/tmp/ben") == "anna guest "; }));
+    EXPECT_TRUE(eventually([&] { return found(anna, "/tmp/anna") == "ben guest "; }));
+    EXPECT_TRUE(eventually([&] { return found(anna, "/tmp/guest") == "ben anna "; }));
+    EXPECT_EQ(found(anna, "/tmp/foreign"), "");
+    for (const child_process_t* const process : {&first, &second, &third})
+        EXPECT_TRUE(sleeps(*process));
 }
 
 TEST_F(machines_test_t, find_each_other_at_once_in_a_large_office) {
