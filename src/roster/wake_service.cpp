@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/net/host.h"
+#include "base/text/format.h"
 #include "net/network_identity.h"
 #include "roster/magic_packet.h"
 #include "roster/wake_group.h"
@@ -119,6 +120,7 @@ void wake_service_t::register_addresses() {
         return;
     const auto request = make_ref<device_request_t>();
     list_t<vorlix::network_record_t> records;
+    records.append({blob_t(bytes_of(string_format("%u", relay_->id())))}); // a new ID has none there
     for (const network_interface_t& interface : interfaces) {
         if (interface.hardware_address.is_zero()) // a tunnel
             continue;
