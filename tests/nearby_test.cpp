@@ -5,9 +5,11 @@
 #include "base/files/directories.h"
 #include "base/net/host.h"
 #include "base/system/platform.h"
+#include "net/fragments.h"
 #include "net/test_switch.h"
 #include "relay/test_relay.h"
 #include "roster/addresses.h"
+#include "roster/discovery_message.h"
 #include "roster/identity_reporter.h"
 #include "roster/neighbours.h"
 #include "roster/wake_group.h"
@@ -154,15 +156,66 @@ TEST_F(machines_test_t, shows_who_is_in_its_networks) {
     office.join(b);
     workshop.join(c);
     std::vector<child_process_t> windows;
+    const auto begin = std::chrono::steady_clock::now();
     for (size_t i = 0; i < 3; ++i)
         windows.push_back(computers.show_neighbours(i));
     EXPECT_TRUE(computers.shows(0, "bc", 20000));
     EXPECT_TRUE(computers.shows(1, "a", 5000));
     EXPECT_TRUE(computers.shows(2, "a", 5000));
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin; // and their start
+    RecordProperty("seconds", std::to_string(time.count()));
 
     office.unplug(b); // into the other one
     workshop.join(b);
     EXPECT_TRUE(computers.shows(1, "ac", 15000));
+}
+
+// Somebody with the relay network's key invents computers, whose names and pictures change all the time.
+// INVENTED tells how many datagrams he sends.
+TEST_F(machines_test_t, goes_on_among_invented_computers) {
+    vorlix::test_switch_t office("10.1.0.");
+    const connected_computers_t computers(2);
+    const test_machine_t stranger;
+    for (const test_machine_t* const machine : {&computers.machines[0], &computers.machines[1], &stranger})
+        office.join(*machine);
+    const child_process_t windows[] = {computers.show_neighbours(0), computers.show_neighbours(1)};
+    ASSERT_TRUE(computers.shows(0, "b", 20000));
+    const std::string key = read_file(computers.relay.file("/tmp/relay/texts/discovery.key"));
+    const std::string network_id = computers.machines[0].output(
+        "grep -h network_id= /tmp/test_*/system.conf | cut -d= -f2 | tr -d '\\n'");
+    ASSERT_NE(network_id, "");
+    child_process_t flood = stranger.run([&] {
+        const scratch_dir_t folder;
+        const discovery_seal_t seal(key.c_str());
+        const vorlix::fragment_assembler_t fragments(8192);
+        const vorlix::test_peer_t socket("0.0.0.0");
+        std::vector<uint8_t> noise(400 * 100);
+        for (uint8_t& byte : noise)
+            byte = static_cast<uint8_t>(std::rand());
+        const picture_t picture(extent_t{100, 100}, noise.data(), 400);
+        EXPECT_TRUE(picture.save_png(folder / "user.png"));
+        discovery_datagram_t datagram;
+        datagram.network_id = network_id.c_str();
+        datagram.sender.picture = blob_t(bytes_of(read_file(folder / "user.png")));
+        const char* const wanted = std::getenv("INVENTED");
+        const int count = wanted ? std::atoi(wanted) : 5000;
+        for (int i = 0; i < count; ++i) {
+            datagram.sender.id = 1000 + i % 3000;
+            datagram.sender.user = string_format("%u", i);
+            for (const blob_t& part : fragments.split(seal.close(datagram)))
+                socket.send({ipv4_t(10, 1, 0, 1), 50001},
+                            std::string(reinterpret_cast<const char*>(part.data()), part.size()));
+        }
+    });
+    EXPECT_EQ(flood.wait(), 0);
+    const std::string shown = computers.machines[0].file("/tmp/found");
+    const auto lines = [&] {
+        const std::string text = read_file(shown);
+        return text.find("\nb b-pc Linux 56x28\n") == text.npos ? 0 : std::ranges::count(text, '\n');
+    };
+    EXPECT_TRUE(eventually([&] { return lines() > 100; })) << read_file(shown);
+    EXPECT_LE(lines(), 1001);
+    EXPECT_TRUE(computers.shows(1, "a", 5000));
 }
 
 // A computer in an office, which is off, with another one beside it; and somebody at home.
