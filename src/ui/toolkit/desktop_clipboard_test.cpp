@@ -129,6 +129,15 @@ public:
     }
 
     void take_files(place_t place) { queue(place, {place.second, test_frame_t::take, {}}, {}); }
+    std::string wake_ups(size_t number) const { // how often each of its threads has waited for something
+        std::string counts;
+        const auto tasks = "/proc/" + std::to_string(processes_[number].program->pid()) + "/task";
+        for (const auto& task : std::filesystem::directory_iterator(tasks)) {
+            const std::string status = read_file((task.path() / "status").c_str());
+            counts += status.substr(std::min(status.find("\nvoluntary_ctxt_switches"), status.size()));
+        }
+        return counts;
+    }
 
 private:
     struct process_t {
@@ -327,6 +336,16 @@ TEST_F(clipboards, do_not_wait_for_programs_that_hang) {
     std::this_thread::sleep_for(milliseconds(300));
     expect(anna, "newer");
     expect(bert, "newer");
+}
+
+TEST_F(clipboards, sleep_while_nobody_copies) {
+    connect();
+    for (const auto& [process, session] : {viewer, host})
+        EXPECT_TRUE(eventually([&, number = process] {
+            const std::string before = processes.wake_ups(number);
+            std::this_thread::sleep_for(milliseconds(1500));
+            return processes.wake_ups(number) == before;
+        })) << processes.wake_ups(process);
 }
 
 TEST_F(clipboards, are_shared_only_with_the_right_to_it) {
