@@ -10,6 +10,9 @@ namespace app {
 
 namespace {
 
+// Between parts that nobody wants: windows do nothing else while one event follows another.
+constexpr uint32_t pause_ms = 5;
+
 Display* display() {
     return GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
 }
@@ -98,8 +101,10 @@ void selection_read_t::take(bool is_first) {
     is_too_large_ |= answer_.size() + size > limit_;
     if (is_mark || is_too_large_ || !then_) {
         answer_ = byte_fifo_t(0);
-        XDeleteProperty(display(), GDK_WINDOW_XID(window_), property_);
-        XFlush(display());
+        if (is_mark || is_last)
+            ask_for_more();
+        else
+            pause_.start(pause_ms);
     } else {
         get(static_cast<long>(size / 4 + 1), True);
         const unsigned long width = format == 32 ? sizeof(long) : static_cast<unsigned long>(format) / 8;
@@ -110,6 +115,12 @@ void selection_read_t::take(bool is_first) {
     }
     if (is_last)
         finish(type != None && !is_too_large_);
+}
+
+void selection_read_t::ask_for_more() {
+    pause_.stop();
+    XDeleteProperty(display(), GDK_WINDOW_XID(window_), property_);
+    XFlush(display());
 }
 
 void selection_read_t::finish(bool has_answer) {

@@ -6,6 +6,7 @@
 #include "base/bytes/fifo.h"
 #include "base/containers/callable.h"
 #include "base/names.h"
+#include "ui/toolkit/timer.h"
 
 using GdkWindow = struct _GdkDrawable;
 union _XEvent;
@@ -33,6 +34,7 @@ public:
 private:
     void on_event(const _XEvent& event);
     void take(bool is_first);
+    void ask_for_more();
     void finish(bool has_answer);
 
     const uint32_t limit_;
@@ -43,6 +45,7 @@ private:
     bool is_asking_ = false;
     bool is_in_parts_ = false; // INCR
     bool is_too_large_ = false;
+    ui_timer_t pause_{{this, &selection_read_t::ask_for_more}};
 };
 
 } // namespace app
