@@ -62,6 +62,7 @@ void chat_panel_t::take() {
 }
 
 void chat_panel_t::send() {
+    text_.finish_input(); // the button takes no word away from him
     if (chat_ && chat_->send(text_.text()))
         text_.set_text({});
 }

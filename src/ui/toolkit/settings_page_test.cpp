@@ -142,6 +142,16 @@ TEST(settings_page, leaves_return_to_an_input_method) {
         }
         const std::string expected = "entry xAy\nbox xAy\narea xAy\n";
         EXPECT_TRUE(eventually([&] { return asked([&] { return events; }) == expected; })) << events;
+
+        // Nor does a click elsewhere take away what is still being composed.
+        desktop.press("ctrl+shift+u");
+        desktop.press("4");
+        EXPECT_TRUE(eventually([&] {
+            return asked([&] {
+                       area.finish_input();
+                       return std::string(area.text().c_str());
+                   }) == "xAyu4";
+        }));
     });
 }
 

@@ -21,7 +21,9 @@ text_area_t::text_area_t(const text_area_style_t& style)
     set_size(style.size);
     gtk_container_add(GTK_CONTAINER(gtk()), view_);
     gtk_widget_show(view_);
-    signals_t(this, view_).connect<&text_area_t::on_key_press>("key-press-event");
+    signals_t(this, view_)
+        .connect<&text_area_t::on_preedit>("preedit-changed")
+        .connect<&text_area_t::on_key_press>("key-press-event");
     signals_t(this, gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)))
         .connect<&text_area_t::on_changed>("changed");
 }
@@ -40,6 +42,21 @@ string_t text_area_t::text() const {
 void text_area_t::set_text(const string_t& text) {
     gtk_text_buffer_set_text(
         gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)), text.c_str(), static_cast<gint>(text.length()));
+}
+
+void text_area_t::on_preedit(const char* text) {
+    preedit_ = text;
+}
+
+void text_area_t::finish_input() {
+    const string_t held = preedit_;
+    if (held.is_empty())
+        return;
+    const string_t before = text();
+    gtk_text_view_reset_im_context(GTK_TEXT_VIEW(view_)); // some methods hand it over then, others drop it
+    if (text() == before)
+        gtk_text_buffer_insert_at_cursor(
+            gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)), held.c_str(), static_cast<gint>(held.length()));
 }
 
 void text_area_t::on_changed() {

@@ -16,6 +16,7 @@ public:
     explicit text_area_t(const text_area_style_t& style = {});
     string_t text() const;
     void set_text(const string_t& text);
+    void finish_input(); // an input method may still hold what shows already: takes it into the text
     GtkWidget* field() const override { return view_; }
 
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
@@ -24,9 +25,11 @@ public:
 
 private:
     void on_changed();
+    void on_preedit(const char* text);
     bool on_key_press(GdkEventKey* event);
 
     GtkWidget* const view_;
+    string_t preedit_; // what the input method holds
     callable_t<void()> changed_;
     callable_t<void()> entered_;
 };
