@@ -1,10 +1,10 @@
-#include <gtk/gtk.h>
+#include <gdk/gdkx.h>
 
 #include <algorithm>
 
-#include "base/system/clocks.h"
 #include "ui/chat/chat_panel.h"
 #include "ui/chat/chat_parts.h"
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/popup.h"
 #include "ui/toolkit/texts.h"
 
@@ -16,9 +16,6 @@ constexpr extent_t popup_size = {300, 400};
 constexpr uint32_t blink_ms = 800;
 constexpr int most_blinks = 5; // the last one leaves the mark
 
-// A click that has just closed the popup, by taking its focus, doesn't open it again.
-constexpr uint64_t same_click_ms = 400;
-
 class chat_button_t final : public session_piece_t {
 public:
     explicit chat_button_t(session_view_t& view)
@@ -28,6 +25,7 @@ public:
         button_.set_tooltip(tr("kl.chat.tooltip"));
         panel_.set_size(popup_size);
         popup_.on_seen({this, &chat_button_t::on_popup});
+        signals_t(this, button_.gtk()).connect<&chat_button_t::on_button_event>("event");
         add(button_);
         panel_.set_chat(view.session().find<chat_t>());
     }
@@ -41,14 +39,23 @@ public:
 
 private:
     void toggle() {
+        const uint32_t pressed_at = std::exchange(pressed_at_, 0); // a screen reader presses nothing
         if (popup_.is_visible())
             return popup_.hide();
-        if (monotonic_ms() - closed_ms_ < same_click_ms)
+        // A click closes the popup by taking its focus, and doesn't open it again: however long he holds the
+        // button, and however late the program gets to it.
+        if (pressed_at && closed_at_ && static_cast<int32_t>(closed_at_ - pressed_at) >= 0)
             return;
         end_blinking();
         button_.show_badge(false);
         show_under_button();
         panel_.grab_focus();
+    }
+
+    bool on_button_event(GdkEvent* event) {
+        if (event->type == GDK_BUTTON_PRESS)
+            pressed_at_ = event->button.time;
+        return false;
     }
 
     void show_under_button() {
@@ -69,7 +76,7 @@ private:
             return;
         is_open_ = is_seen;
         if (!is_seen)
-            closed_ms_ = monotonic_ms();
+            closed_at_ = gdk_x11_get_server_time(gtk_widget_get_window(popup_.gtk()));
         button_.set_on(is_seen);
         view_.on_menu(is_seen);
     }
@@ -99,7 +106,8 @@ private:
     chat_panel_t panel_;
     popup_t popup_;
     bool is_open_ = false;
-    uint64_t closed_ms_ = 0;
+    uint32_t pressed_at_ = 0; // these two in the X server's time
+    uint32_t closed_at_ = 0;
     int blinks_ = 0;
     ui_timer_t blinking_{{this, &chat_button_t::blink}};
 };

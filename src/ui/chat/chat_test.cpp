@@ -53,6 +53,17 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         sleep_ms(500);
         EXPECT_FALSE(is_open()); // by the same click
 
+        // However long he holds the button
+        desktop.click("Chat");
+        EXPECT_TRUE(eventually(is_open));
+        sleep_ms(200);
+        desktop.hold();
+        EXPECT_TRUE(eventually([&] { return !is_open(); }));
+        sleep_ms(500);
+        desktop.release();
+        sleep_ms(300);
+        EXPECT_FALSE(is_open());
+
         // In full screen, where it isn't seen, the header comes back.
         desktop.click("Display settings");
         desktop.click("Fullscreen mode");
