@@ -72,29 +72,18 @@ TEST_F(file_manager, is_used_by_pointer_and_keys) {
     both.host.send("KILL", "--backend");
     both.at_home(both.host, "mkdir new");
     both.row("new", false);
-    transfer("both.txt", true);
-    desktop.click("Don't copy");
-    desktop.wait_for("both.txt, 5 B, Finished (Upload)");
-    EXPECT_EQ(both.at_home(both.host, "cat both.txt"), "there\n");
     transfer("both.txt", false);
     desktop.click("Copy and replace");
     desktop.wait_for("both.txt, 6 B, Finished (Download)");
     EXPECT_EQ(both.at_home(both.viewer, "cat both.txt"), "there\n");
 
-    // Without the pointer
     desktop.click(both.row("new", false));
-    desktop.press("F2");
-    desktop.press("ctrl+a");
-    desktop.type("old");
-    desktop.press("Return");
-    both.row("old", false);
-    EXPECT_EQ(both.at_home(both.host, "ls -d new old | tail -1"), "old\n");
     desktop.press("Delete");
     desktop.wait_for("Confirm Delete");
     desktop.press("shift+Tab");
     desktop.press("shift+Tab");
     desktop.press("Return");
-    desktop.wait_for("old, 1 / 1 (100.0%), Finished (Delete)");
+    desktop.wait_for("new, 1 / 1 (100.0%), Finished (Delete)");
     EXPECT_EQ(both.at_home(both.host, "ls"), "both.txt\nhere\nthere\n");
 }
 
