@@ -1,12 +1,15 @@
 // A folder with 100,000 files is opened in a window, until its last row is there, beside "ls -l". And how
-// long the window makes somebody wait meanwhile, and then, who sorts, selects all and looks for a name.
+// long the window makes somebody wait meanwhile, and then, who sorts, selects all and looks for a name. And
+// while 10,000 files arrive in a folder that shows.
 
 #include <benchmark/benchmark.h>
 #include <gdk/gdkkeysyms.h>
 #include <gtk/gtk.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
+#include <thread>
 
 #include "base/test_desktop.h"
 #include "channels/files/local_files.h"
@@ -102,6 +105,40 @@ void list_plainly(benchmark::State& state) {
 }
 BENCHMARK(list_plainly)
     ->Name("100,000 files/plain")
+    ->Unit(benchmark::kMillisecond)
+    ->Iterations(1)
+    ->Repetitions(3);
+
+void receive_files(benchmark::State& state) {
+    constexpr uint32_t count = 10'000;
+    place(); // which takes its time
+    for (auto _ : state) {
+        const scratch_dir_t folder;
+        write_file(folder / "first", "");
+        local_files_t files(place().thread);
+        file_panel_t panel(place().settings, files);
+        window_t window({.title = "files", .size = {600, 600}}, panel);
+        window.show();
+        panel.show(folder.path());
+        while (panel.rows().count() < 2)
+            gtk_main_iteration();
+        std::thread sender([&] {
+            for (uint32_t i = 0; i < count; ++i)
+                write_file(folder / string_format("%05u", i * 7919 % count).c_str(), "");
+        });
+        wait_t wait;
+        while (panel.rows().count() < count + 2) {
+            while (!gtk_events_pending())
+                usleep(100);
+            wait.note([] { gtk_main_iteration(); });
+        }
+        wait.run_events();
+        sender.join();
+        state.counters["longest_wait_ms"] = wait.longest_ms;
+    }
+}
+BENCHMARK(receive_files)
+    ->Name("10,000 files arrive")
     ->Unit(benchmark::kMillisecond)
     ->Iterations(1)
     ->Repetitions(3);

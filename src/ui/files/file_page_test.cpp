@@ -64,5 +64,34 @@ TEST_F(file_page, asks_one_question_after_the_other) {
     });
 }
 
+// The line is cut while a copy is asked about. After "Retry", the lists are where they were.
+TEST_F(file_page, goes_on_after_retry) {
+    for (const char* const side : {"here/", "there/"})
+        write(std::string(side) + "sub/a.txt", side);
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        for (const bool is_here : {true, false}) {
+            desktop.click(row(desktop, "sub", is_here));
+            desktop.press("Return");
+            row(desktop, "a.txt", is_here);
+        }
+        desktop.click(row(desktop, "a.txt"));
+        desktop.click("Upload");
+        desktop.wait_for("Copy and replace");
+        test_other_host_t& host = make_host();
+        desktop.click("Retry");
+        files_->set_active(true);
+        host.let_in(peer::own_version_record(), {permission_id_t::file_manager}, 1, 10);
+        row(desktop, "a.txt", false);
+        row(desktop, "a.txt");
+        desktop.wait_for("a.txt, 0 B / 5 B (0.0%), Failed (Upload): 0");
+        write("there/sub/new.txt", "new");
+        desktop.click(row(desktop, "new.txt", false));
+        desktop.click("Download");
+        desktop.wait_for("new.txt, 3 B, Finished (Download)");
+        EXPECT_EQ(read("here/sub/new.txt"), "new");
+    });
+}
+
 } // namespace
 } // namespace app

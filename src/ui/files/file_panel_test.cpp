@@ -194,5 +194,26 @@ TEST_F(file_panel, stays_usable_when_folders_go_and_names_are_no_text) {
     });
 }
 
+TEST_F(file_panel, keeps_the_row_under_the_pointer_while_files_arrive) {
+    for (char name = 'a'; name <= 'z'; ++name) // what fills the page behind it
+        write(std::string("z") + name, "");
+    make();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Modified");
+        EXPECT_TRUE(eventually([&] { return rows(desktop).starts_with(".. sub notes.txt picture.png za"); }));
+        const point_t place = row(desktop, "picture.png");
+        desktop.move(place);
+        for (uint32_t i = 0; i < 10'000; ++i)
+            write(string_format("%05u", i * 7919 % 10'000).c_str(), "");
+        EXPECT_TRUE(eventually([&] {
+            uint32_t count = 0;
+            test_windows().thread.send([&] { count = panel->rows().count(); });
+            return count == 10'030;
+        }));
+        desktop.click(place);
+        expect_selected("picture.png");
+    });
+}
+
 } // namespace
 } // namespace app
