@@ -136,8 +136,9 @@ public:
 
 private:
     file_side_t::call_t calls(file_side_t& side) {
-        const auto with_selected = [&side](auto call) {
-            return [&side, call] {
+        const auto with_selected = [this, &side](auto call) {
+            return [this, &side, call] {
+                used_ = &side;
                 if (const array_t<string_t> names = side.selected(); !names.is_empty())
                     call(side.files(), names);
             };
@@ -188,7 +189,9 @@ private:
             questions_.erase(questions_.begin());
             // Not at once: the second click of two would answer what nobody has read.
             port_.post({this, &file_manager_t::ask});
-            dialogs_.close_dialog();
+            file_side_t& used = *used_;
+            dialogs_.close_dialog(); // and with it this call
+            used.grab_focus();       // who answers by keys goes on by them
         };
         dialogs_.show_dialog(
             file_question_dialog(questions_.front(),
@@ -213,7 +216,8 @@ private:
 
     file_side_t here_{view_.application().surroundings().settings, files_, true, calls(here_)};
     file_side_t there_{view_.application().surroundings().settings, files_, false, calls(there_)};
-    column_t reason_; // in its place: why they can't
+    file_side_t* used_ = &here_; // last
+    column_t reason_;            // in its place: why they can't
     transfer_list_t list_{{&files_, &files_t::cancel}};
     row_t sides_{
         {.spacing = 5, .same_sizes = true}, grow(here_), grow(column({}, grow(there_), grow(reason_)))};

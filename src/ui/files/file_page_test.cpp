@@ -64,6 +64,46 @@ TEST_F(file_page, asks_one_question_after_the_other) {
     });
 }
 
+// After a question, the keys are where they were.
+TEST_F(file_page, is_used_by_keyboard_alone) {
+    for (const std::string side : {"here/", "there/"})
+        write(side + "other/c.txt", side);
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        row(desktop, "other");
+        const auto choose = [&](const char* first, int place) {
+            desktop.press("Menu");
+            desktop.wait_for(first);
+            for (int i = 0; i < place; ++i)
+                desktop.press("Down");
+            desktop.press("Return");
+        };
+        const auto make_folder = [&](const char* name) {
+            desktop.press("Home");
+            choose("Create folder", 1);
+            desktop.wait_for("New Folder");
+            desktop.press("ctrl+a");
+            desktop.type(name);
+            desktop.press("Return");
+        };
+        // "Cancel" has the focus, and what answers is before it.
+        const auto answer = [&](const char* shown, int steps_back) {
+            desktop.wait_for(shown);
+            for (int i = 0; i < steps_back; ++i)
+                desktop.press("shift+Tab");
+            desktop.press("Return");
+        };
+        desktop.press("Home");
+        desktop.type("other");
+        choose("Rename", 2);
+        answer("No", 1);
+        desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
+        EXPECT_EQ(read("there/other/c.txt"), "there/");
+        make_folder("made");
+        row(desktop, "made");
+    });
+}
+
 // The line is cut while a copy is asked about. After "Retry", the lists are where they were.
 TEST_F(file_page, goes_on_after_retry) {
     for (const char* const side : {"here/", "there/"})
