@@ -112,9 +112,8 @@ bool invitation_service_t::cancel(uint32_t user_id, const invitation_t& invitati
         return false;
     const invitation_t canceled = found->invitation;
     kept_.created.erase(static_cast<uint32_t>(found - kept_.created.begin()));
-    const bool was_unsent = drop(kept_.unsent, [&](const auto& news) { return news.invitation == canceled; });
-    if (!was_unsent)
-        kept_.unsent.push({canceled, event_t::cancel});
+    drop(kept_.unsent, [&](const auto& news) { return news.invitation == canceled; });
+    kept_.unsent.push({canceled, event_t::cancel}); // it may have arrived, though no answer has come
     trace(canceled, connection_trace_kind::invitation_canceled, false);
     return true;
 }
