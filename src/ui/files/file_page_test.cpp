@@ -78,28 +78,20 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
                 desktop.press("Down");
             desktop.press("Return");
         };
-        const auto make_folder = [&](const char* name) {
-            desktop.press("Home");
-            choose("Create folder", 1);
-            desktop.wait_for("New Folder");
-            desktop.press("ctrl+a");
-            desktop.type(name);
-            desktop.press("Return");
-        };
-        // "Cancel" has the focus, and what answers is before it.
-        const auto answer = [&](const char* shown, int steps_back) {
-            desktop.wait_for(shown);
-            for (int i = 0; i < steps_back; ++i)
-                desktop.press("shift+Tab");
-            desktop.press("Return");
-        };
         desktop.press("Home");
         desktop.type("other");
         choose("Rename", 2);
-        answer("No", 1);
+        desktop.wait_for("No");
+        desktop.press("shift+Tab"); // from "Cancel", which has the focus
+        desktop.press("Return");
         desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/other/c.txt"), "there/");
-        make_folder("made");
+        desktop.press("Home");
+        choose("Create folder", 1);
+        desktop.wait_for("New Folder");
+        desktop.press("ctrl+a");
+        desktop.type("made");
+        desktop.press("Return");
         row(desktop, "made");
     });
 }
