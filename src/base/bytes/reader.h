@@ -28,10 +28,6 @@ public:
     void read_u16(uint16_t& out) { read_number(out); }
     void read_u32(uint32_t& out) { read_number(out); }
     void read_u64(uint64_t& out) { read_number(out); }
-    void read_i8(int8_t& out) { read_number(out); }
-    void read_i16(int16_t& out) { read_number(out); }
-    void read_i32(int32_t& out) { read_number(out); }
-    void read_i64(int64_t& out) { read_number(out); }
     void read_float(float& out);
 
     void read_varint32(uint32_t& out);
@@ -40,7 +36,7 @@ public:
     void read_varint_i64(int64_t& out);
 
     template <class T>
-    void read_number(T& out) { // the fixed-width ones above
+    void read_number(T& out) { // the fixed-width ones above, and signed ones
         if (!take(sizeof(T)))
             return;
         uint8_t bytes[sizeof(T)];

@@ -22,7 +22,7 @@ TEST(byte_reader, reads_numbers_in_its_order) {
         reader->read_u8(u8);
         reader->read_u16(u16);
         reader->read_u32(u32);
-        reader->read_i64(i64);
+        reader->read_number(i64);
         EXPECT_EQ(u8, 1);
         EXPECT_EQ(u16, is_big ? 0x0203 : 0x0302);
         EXPECT_EQ(u32, is_big ? 0x04050607u : 0x07060504u);
@@ -51,7 +51,9 @@ TEST(byte_reader, fails_for_good_when_bytes_are_missing) {
         {"01", 0, [](auto& r) { return keeps<&byte_reader_t::read_u16>(r, uint16_t{9}); }},
         {"010203", 0, [](auto& r) { return keeps<&byte_reader_t::read_u32>(r, 9u); }},
         {"010203", 0, [](auto& r) { return !keeps<&byte_reader_t::read_float>(r, 9.0f); }},
-        {"01020304050607", 0, [](auto& r) { return keeps<&byte_reader_t::read_i64>(r, int64_t{9}); }},
+        {"01020304050607",
+         0,
+         [](auto& r) { return keeps<&byte_reader_t::read_number<int64_t>>(r, int64_t{9}); }},
         {"8080", 0, [](auto& r) { return keeps<&byte_reader_t::read_varint32>(r, 9u); }},
         {"8080", 0, [](auto& r) { return keeps<&byte_reader_t::read_varint64>(r, uint64_t{9}); }},
         {"8080", 0, [](auto& r) { return !keeps<&byte_reader_t::read_varint_i32>(r, 9); }},
