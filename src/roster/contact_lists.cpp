@@ -38,6 +38,8 @@ void append_escaped(string_t& out, char_view_t text) {
 }
 
 string_t unescape(char_view_t text) {
+    if (text.find('%') == text.npos)
+        return text;
     string_t out;
     for (size_t i = 0; i < text.size(); ++i) {
         const escape_t* const escape = text[i] == '%' ? escape_at(text.substr(i)) : nullptr;
@@ -103,9 +105,9 @@ bool roster_index_t::add(const roster_item_t& item) {
         return false;
     if (item.cid != 0)
         ids_.insert(item.cid);
-    for (const string_t& text : {item.alias, item.address}) {
-        if (!text.is_empty())
-            by_text_.emplace(text, item);
+    for (const string_t* const text : {&item.alias, &item.address}) {
+        if (!text->is_empty())
+            by_text_.emplace(*text, item);
     }
     return true;
 }
@@ -113,8 +115,8 @@ bool roster_index_t::add(const roster_item_t& item) {
 bool roster_index_t::contains(const roster_item_t& item) const {
     if (item.cid != 0 && ids_.contains(item.cid))
         return true;
-    for (const string_t& text : {item.alias, item.address}) {
-        const auto [begin, end] = by_text_.equal_range(text);
+    for (const string_t* const text : {&item.alias, &item.address}) {
+        const auto [begin, end] = by_text_.equal_range(*text);
         if (std::any_of(begin, end, [&](const auto& other) { return is_same(item, other.second); }))
             return true;
     }

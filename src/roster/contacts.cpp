@@ -69,12 +69,13 @@ bool contacts_t::load() {
     if (!has_favorites_.get())
         lists_.favorites.clear();
     favorites_index_ = roster_index_t(lists_.favorites);
-    all_.clear(); // nothing of it is copied on the way
-    all_.reserve(lists_.favorites.size() + lists_.recent.size());
-    all_ = lists_.favorites;
-    std::ranges::copy_if(lists_.recent, std::back_inserter(all_), [&](const roster_item_t& item) {
-        return !favorites_index_.contains(item);
-    });
+    all_.clear();
+    for (const roster_item_t& item : lists_.favorites)
+        all_.push_back(&item);
+    for (const roster_item_t& item : lists_.recent) {
+        if (!favorites_index_.contains(item))
+            all_.push_back(&item);
+    }
     searched_.clear();
     return true;
 }
@@ -124,15 +125,15 @@ void contacts_t::change(const change_t& change) {
 roster_items_t contacts_t::search(char_view_t text, size_t most) const {
     if (searched_.size() != all_.size()) {
         searched_.clear();
-        for (const roster_item_t& item : all_)
+        for (const roster_item_t* const item : all_)
             searched_.push_back(
-                caseless(string_format("%u\n%S\n%S\n%S", item.cid, item.alias, item.address, item.name)));
+                caseless(string_format("%u\n%S\n%S\n%S", item->cid, item->alias, item->address, item->name)));
     }
     const string_t wanted = caseless(text);
     roster_items_t found;
     for (size_t i = 0; i < all_.size() && found.size() < most; ++i) {
         if (searched_[i].find(wanted) != string_t::not_found)
-            found.push_back(all_[i]);
+            found.push_back(*all_[i]);
     }
     return found;
 }
@@ -140,8 +141,8 @@ roster_items_t contacts_t::search(char_view_t text, size_t most) const {
 std::optional<roster_item_t> contacts_t::find(char_view_t address) const {
     const roster_item_t wanted = item_for(vorlix::endpoint_t(address));
     const auto found =
-        std::ranges::find_if(all_, [&](const roster_item_t& item) { return is_same(wanted, item); });
-    return found == all_.end() ? std::nullopt : std::optional(*found);
+        std::ranges::find_if(all_, [&](const roster_item_t* item) { return is_same(wanted, *item); });
+    return found == all_.end() ? std::nullopt : std::optional(**found);
 }
 
 roster_item_t contacts_t::item_of(char_view_t address) const {

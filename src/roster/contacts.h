@@ -11,7 +11,7 @@ namespace app {
 // Whom this user calls: the computers of his recent calls, and his favourites. All of his windows have the
 // same, and may change them at the same moment.
 //
-//   contacts_t contacts(settings, ui, [this] { show(contacts_.all()); });
+//   contacts_t contacts(settings, ui, [this] { show(contacts_.recent()); });
 //   contacts.note_call("office@kl", 123456789);
 //
 // All of it belongs to the thread of the windows. A change holds at once, and is told later.
@@ -24,8 +24,8 @@ public:
     // Each the newest first. A reference holds until the next change, or its news.
     const roster_items_t& recent() const { return lists_.recent; }
     const roster_items_t& favorites() const { return lists_.favorites; }
-    const roster_items_t& all() const { return all_; } // each once, the favourites first
-    // Those of all() whose ID, alias, address or name holds the text, in letters of either case.
+    // Those of either list whose ID, alias, address or name holds the text, in letters of either case: each
+    // once, the favourites first.
     roster_items_t search(char_view_t text, size_t most = SIZE_MAX) const; // the first ones
     std::optional<roster_item_t> find(char_view_t address) const;          // as typed
     roster_item_t item_of(char_view_t address) const;                      // that one, or a new one
@@ -50,9 +50,9 @@ private:
 
     string_t recent_text_, favorites_text_; // of which the lists are made
     contact_lists_t lists_{{}, {}};
-    roster_items_t all_;
+    std::vector<const roster_item_t*> all_; // of both lists, each once
     roster_index_t favorites_index_;
-    mutable std::vector<string_t> searched_; // all(), in lower case; made by the first search
+    mutable std::vector<string_t> searched_; // all_, in lower case; made by the first search
 
     msg_port_t port_;
     std::optional<config_observer_t> observer_;

@@ -47,6 +47,7 @@ struct contacts : testing::Test {
 };
 
 TEST_F(contacts, keep_calls_and_favourites) {
+    std::setlocale(LC_CTYPE, "C.UTF-8");
     contacts_t& known = *window->contacts;
     known.note_call("10.0.0.1:7070");
     known.note_call("Office@kl", 123456789);
@@ -56,16 +57,15 @@ TEST_F(contacts, keep_calls_and_favourites) {
     known.set_favorite({*known.find("10.0.0.1"), item_for(vorlix::endpoint_t("9"))}, true);
     known.rename(*known.find("office@kl"), "Öffice; 1, %2C");
     known.note_call("123456789"); // the same computer
-    EXPECT_EQ(names(known.all()), "10.0.0.1 9 Öffice; 1, %2C 5 10.0.0.1:8000");
+    EXPECT_EQ(names(known.search("")), "10.0.0.1 9 Öffice; 1, %2C 5 10.0.0.1:8000");
     EXPECT_EQ(stored("kl.roster.items"),
               "office@kl,123456789,Öffice%3B 1%2C %252C,;5,5,,;10.0.0.1:8000,,,;10.0.0.1,,,fav");
     EXPECT_EQ(stored("kl.roster.favorites"), "10.0.0.1,,,fav;9,9,,fav");
 
     restart();
     contacts_t& again = *window->contacts;
-    EXPECT_EQ(names(again.all()), "10.0.0.1 9 Öffice; 1, %2C 5 10.0.0.1:8000");
+    EXPECT_EQ(names(again.search("")), "10.0.0.1 9 Öffice; 1, %2C 5 10.0.0.1:8000");
     EXPECT_TRUE(again.is_favorite(*again.find("9")));
-    std::setlocale(LC_CTYPE, "C.UTF-8");
     EXPECT_EQ(names(again.search("öff")), "Öffice; 1, %2C");
     EXPECT_EQ(names(again.search("0.0.1:")), "10.0.0.1:8000");
     again.note_call("office@kl", 77); // which is another computer's now
@@ -76,7 +76,7 @@ TEST_F(contacts, keep_calls_and_favourites) {
     again.set_favorite({*again.find("10.0.0.1")}, false);
     EXPECT_FALSE(again.find("10.0.0.1"));
     again.clear_recent();
-    EXPECT_EQ(names(again.all()), "9");
+    EXPECT_EQ(names(again.search("")), "9");
     EXPECT_TRUE(window->ui.comes_true([&] { return window->news >= 1; }));
 }
 
@@ -96,7 +96,7 @@ TEST_F(contacts, read_what_others_have_stored) {
         window->settings.write(layer_id_t::user, "kl.roster.items", items);
         window->settings.write(layer_id_t::user, "kl.roster.favorites", favorites);
         restart();
-        EXPECT_EQ(names(window->contacts->all()), all) << items;
+        EXPECT_EQ(names(window->contacts->search("")), all) << items;
     }
     EXPECT_EQ(window->contacts->find("123456789"), std::nullopt);
 }
@@ -133,10 +133,10 @@ TEST_F(contacts, obey_their_switches) {
     window->settings.write(layer_id_t::user, "kl.features.recent_out", "false");
     window->contacts->note_call("3");
     restart();
-    EXPECT_TRUE(window->contacts->all().empty());
+    EXPECT_TRUE(window->contacts->search("").empty());
     window->settings.write(layer_id_t::user, "kl.features.favorites", "t");
     window->settings.write(layer_id_t::user, "kl.features.recent_out", "1");
-    EXPECT_TRUE(window->ui.comes_true([&] { return names(window->contacts->all()) == "1 2"; }));
+    EXPECT_TRUE(window->ui.comes_true([&] { return names(window->contacts->search("")) == "1 2"; }));
 }
 
 // Each window has computers of its own, so that it knows what must be there, and all of them call, rename and
