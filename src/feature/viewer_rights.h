@@ -48,6 +48,12 @@ public:
         changed_();
     }
     void set_admitted(const permission_profile_t& profile) { admitted_ = profile; }
+    // The sides are switched: somebody else is the viewer, of another computer. What this one's user and
+    // passwords have given stays known, until the sides are switched back.
+    void forget_viewer() {
+        states_ = permission_map_t<peer::feature_state_t>(peer::feature_state_t(0));
+        is_granter_at_screen_ = true;
+    }
 
 private:
     const callable_t<void()> changed_;

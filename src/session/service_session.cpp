@@ -228,6 +228,7 @@ session_side_t service_session_t::side() const {
 void service_session_t::become(std::unique_ptr<service_end_t> end) {
     old_end_ = std::exchange(end_, std::move(end));
     features_.clear();
+    rights_.forget_viewer();
     routes_.resize(own_routes_);
     add_routes(end_->routes());
 }

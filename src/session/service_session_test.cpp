@@ -7,7 +7,9 @@
 
 #include "actor/test_run.h"
 #include "base/system/clocks.h"
+#include "protocol/record_bytes.h"
 #include "relay/test_relay.h"
+#include "security/rights.h"
 #include "security/test_installation.h"
 #include "security/two_factor.h"
 #include "session/restart_tokens.h"
@@ -472,6 +474,28 @@ TEST(service_session, switches_its_sides_and_back) {
         EXPECT_FALSE(admission->profile.profile.has(permission_id_t::audio));
         send_forward(*session.backend, "!picture");
         EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+    });
+}
+
+// Not for a moment: her window has yet to say what Bob may do.
+TEST(service_session, gives_the_new_viewer_none_of_the_rights_that_the_other_had) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        accepted_session_t session(alice, bob, {permission_id_t::restart});
+        peer::permission_t told;
+        told.feature = right_of(permission_id_t::restart).code;
+        told.state.set_allowed(true);
+        const blob_t record = record_bytes(told);
+        send_forward(*session.backend, std::string(text_of(record)), 0);
+        EXPECT_EQ(receive_forward(*session.frontend), text_of(record));
+
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto bobs_window = bob.next_process(), alices_backend = alice.next_process();
+        ASSERT_TRUE(begin(*bobs_window, *alices_backend));
+        bobs_window->send(local::restart_t(step_t::give_token));
+        const auto answer = bobs_window->receive<local::restart_t>();
+        ASSERT_TRUE(answer);
+        EXPECT_EQ(answer->step, step_t::not_allowed);
     });
 }
 
