@@ -93,7 +93,7 @@ bool invitation_service_t::send(uint32_t user_id, const ipc::invitation_request_
     const invitation_t& invitation = request.invitation;
     if (invitation.token.size() != invitation_t::token_size || !invitation.endpoint().is_set() ||
         invitation.is_expired(wall_clock_us()) || !profile_from_text(text_of(request.profile)) ||
-        kept_.created.count() >= most_created ||
+        kept_.created.count() >= most_created || kept_.unsent.count() >= most_created ||
         find(kept_.created, invitation.token) != kept_.created.end()) {
         log_write_l4(log_, "nobody can be invited by %S", invitation.describe());
         return false;
@@ -226,17 +226,15 @@ bool invitation_service_t::receive(uint32_t sender, const invitation_packet_t& p
     invitation.name = utf8_cut(packet.text, longest_name);
     invitation.expiry = packet.number;
     switch (packet.event) {
-    case event_t::send: {
-        const auto of_sender = std::ranges::count_if(
-            kept_.received, [&](const auto& entry) { return entry.invitation.client_id == sender; });
+    case event_t::send:
         if (!can_be_invited(process_.settings()) || packet.data.size() != invitation_t::token_size ||
-            invitation.is_expired(wall_clock_us()) || kept_.received.count() >= most_received ||
-            of_sender >= most_of_one || std::ranges::any_of(kept_.received, is_his))
+            invitation.is_expired(wall_clock_us()) || std::ranges::any_of(kept_.received, is_his) ||
+            !has_place_for(sender))
             return false;
+        places_.push_back({sender});
         kept_.received.push({invitation});
         trace(invitation, connection_trace_kind::invitation, true);
         return true;
-    }
     case event_t::accept:
         return false; // he comes, or doesn't
     case event_t::reject:
@@ -252,6 +250,15 @@ bool invitation_service_t::receive(uint32_t sender, const invitation_packet_t& p
     default:
         return false;
     }
+}
+
+bool invitation_service_t::has_place_for(uint32_t sender) {
+    std::erase_if(places_, [](const place_t& place) { return place.end.left() == 0; });
+    const auto kept_of_him = std::ranges::count_if(
+        kept_.received, [&](const auto& entry) { return entry.invitation.client_id == sender; });
+    return kept_.received.count() < most_received && kept_of_him < most_of_one &&
+           places_.size() < most_received &&
+           std::ranges::count(places_, sender, &place_t::sender) < most_of_one;
 }
 
 bool invitation_service_t::drop_expired() {

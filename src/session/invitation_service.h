@@ -20,8 +20,10 @@ public:
     invitation_service_t(service_process_t& process, ipc_record_table_t& table);
     ~invitation_service_t() override { fiber_->quit(); }
 
-    // Anybody can send some.
+    // Anybody can send some, and each is stored and shown. One that is taken back keeps its place for a
+    // while, or a sender could go on without end.
     static constexpr uint32_t most_received = 100, most_of_one = 10, longest_name = 64;
+    static constexpr uint32_t place_ms = 600000;
     static constexpr uint32_t most_created = 100;
 
 private:
@@ -37,6 +39,7 @@ private:
     bool deliver(kept_invitations_t::unsent_t& news);
     void on_notification(uint32_t sender, const blob_t& data);
     bool receive(uint32_t sender, const invitation_packet_t& packet);
+    bool has_place_for(uint32_t sender);
     bool drop_expired();
 
     bool give_out();
@@ -48,6 +51,11 @@ private:
     service_process_t& process_;
     const ref_ptr<vorlix::vorlix_client> relay_;
     kept_invitations_t kept_;
+    struct place_t {
+        uint32_t sender;
+        fiber::deadline_t end = place_ms;
+    };
+    std::vector<place_t> places_;   // of those that have come a short while ago
     std::set<ipc_port_t*> windows_; // that have asked
     fiber::backoff_timer_t retry_{{.step_s = 5, .maximum_ms = 120000}, false};
     fiber::timer_t expiry_{false};
