@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "app/program.h"
 #include "base/bytes/encodings.h"
 #include "base/system/clocks.h"
-#include "base/system/version.h"
 #include "base/test_desktop.h"
 #include "config/resources.h"
 #include "ipc/ipc_channel.h"
@@ -103,7 +103,7 @@ public:
                         int more_windows = 0)
         : program_(program) {
         log_nowhere();
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+        set_own_version();
         write_file(folder / "system.conf", relay.settings() + "kl.vorlix.listen_socket=0\n");
         for (int i = 0; i < more_windows; ++i) // in processes of their own, before this one has any thread
             others.push_back(std::make_unique<child_process_t>([this, i] { return show_account(i); }));

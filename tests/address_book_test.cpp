@@ -9,6 +9,7 @@
 #include <ranges>
 #include <set>
 
+#include "app/program.h"
 #include "base/test_desktop.h"
 #include "desktop/picture.h"
 #include "desktop/test_bus.h"
@@ -416,7 +417,7 @@ TEST_F(machines_test_t, leaves_the_computers_books_to_who_sits_there) {
         child_process_t window = machine.run([&] {
             become_user(user);
             log_nowhere();
-            program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+            set_own_version();
             test_client_t client(string_t("/run/kelvane"));
             client.records().add<ipc::book_answer_t>();
             client.hello(ipc::role_t::frontend);

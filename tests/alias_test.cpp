@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "app/program.h"
 #include "base/system/clocks.h"
-#include "base/system/version.h"
 #include "base/test_desktop.h"
 #include "ipc/ipc_channel.h"
 #include "ipc/test_client.h"
@@ -20,7 +20,7 @@ class computer_t {
 public:
     explicit computer_t(const relay_process_t& relay) {
         log_nowhere();
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+        set_own_version();
         write_file(folder_ / "system.conf", relay.settings() + "kl.vorlix.listen_socket=0\n");
         service_.emplace(start_program({.arguments = {PROGRAM, "--local-service", "--user-path", path()}}));
         pool_.start();

@@ -18,7 +18,7 @@
 #include <vector>
 
 #include "app/frontend_runner.h"
-#include "base/system/version.h"
+#include "app/program.h"
 #include "base/threads/msg_loop.h"
 #include "display/pixel_kernels.h"
 #include "input/test_typing.h"
@@ -283,7 +283,7 @@ inline void become(uint32_t user, const std::string& name, const std::string& di
     setenv("USER", name.c_str(), 1);
     setenv("DISPLAY", display.c_str(), 1);
     umask(0);
-    program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+    set_own_version();
     log_set_file_path(string_format("/tmp/%s.trace", name.c_str()));
     pixel_kernels_init();
 }

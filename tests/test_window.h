@@ -4,8 +4,8 @@
 
 #include <optional>
 
+#include "app/program.h"
 #include "base/names.h"
-#include "base/system/version.h"
 #include "base/test_desktop.h"
 #include "config/resources.h"
 #include "config/store.h"
@@ -23,7 +23,7 @@ namespace app {
 class test_window_t {
 public:
     explicit test_window_t(const std::string& system_settings) {
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+        set_own_version();
         write_file(folder_ / "system.conf", system_settings);
         settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         settings.add_file_layer(layer_id_t::system, folder_ / "system.conf", 0644);

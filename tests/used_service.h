@@ -8,8 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "app/program.h"
 #include "base/system/clocks.h"
-#include "base/system/version.h"
 #include "ipc/test_client.h"
 #include "net/test_network.h"
 #include "session/service_records.h"
@@ -40,7 +40,7 @@ private:
     static void use(const std::string& folder, const std::string& is_ready) {
         become_user(vorlix::test_machine_t::anna);
         log_nowhere();
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+        set_own_version();
         link_end_t link;
         while (!(link = connect_to_service(folder)).is_valid())
             sleep_ms(5);

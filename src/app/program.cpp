@@ -55,12 +55,16 @@ string_t find_missing(const command_line_args_t& arguments, const role_t* role) 
 
 } // namespace
 
+void set_own_version() {
+    program_version_set(
+        {version_major, version_minor, version_patch, 0, nullptr, release_label, "", KELVANE_BUILD});
+}
+
 int run_program(int argc, char** argv, std::span<const role_t> more) {
     take_own_file_mask();
     locale_ensure_utf8();
     set_current_thread_name("kelvane");
-    program_version_set(
-        {version_major, version_minor, version_patch, 0, nullptr, release_label, "", KELVANE_BUILD});
+    set_own_version();
 
     builtin_blobs_set(embedded_resource("custom_build.bin"));
     static const string_t prefix = find_builtin_blob("custom_prefix").value_or(char_view_t());
