@@ -191,7 +191,7 @@ void run(benchmark::State& state, way_t way) {
     });
     if (way == way_t::recorded)
         host.machine.output(
-            "mkdir -p ~/.kelvane; echo kl.recording.auto_start.incoming=1 >~/.kelvane/user.conf",
+            "mkdir -p ~/.kelvane; echo kl.recording.auto_start.incoming=1 >>~/.kelvane/user.conf",
             test_machine_t::anna);
     viewer.open_window();
     host.open_window();
