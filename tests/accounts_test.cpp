@@ -21,6 +21,7 @@
 #include "roster/test_ui.h"
 #include "security/two_factor.h"
 #include "services/account.h"
+#include "services/invitations.h"
 #include "session/service_records.h"
 
 namespace app {
@@ -45,6 +46,7 @@ public:
         });
         pool_.start();
         account.emplace(sender_, settings, ui);
+        invitations.emplace(sender_, settings, ui);
         computers.emplace(sender_, settings, texts_, ui);
         watch_ = computers->books.watch([](uint32_t) {});
     }
@@ -52,6 +54,7 @@ public:
         settings.set_layer_changed({});
         watch_.reset();
         computers.reset();
+        invitations.reset();
         account.reset();
         disconnect();
         pool_.stop();
@@ -79,6 +82,7 @@ public:
     config_store_t settings;
     test_ui_t ui;
     std::optional<account_t> account;
+    std::optional<invitations_t> invitations;
     std::optional<computers_t> computers;
 
 private:
@@ -325,19 +329,32 @@ TEST_F(accounts, wait_for_a_provider) {
     EXPECT_TRUE(home.all_are(state_t::signed_in));
 }
 
-// As the program is shipped.
+// As the program is shipped. Its windows ask for both all the same.
 TEST_F(accounts, leave_no_trace_while_they_are_off) {
+    static constexpr char packets[][9] = {"heard 62", "heard 58"};
+    const auto try_both = [&](computer_t& computer) {
+        ASSERT_TRUE(computer.comes_true([&] {
+            return read_file(computer.folder / "system.conf").find("kl.vorlix.id=") != std::string::npos;
+        }));
+        computer.account().login({.name = "anna", .password = password}, {});
+        EXPECT_TRUE(computer.windows.front()->invitations->invite(
+            vorlix::endpoint_t("100000001"), 3600, permission_profile_t()));
+    };
+    const auto is_heard = [&](const char* packet) { return relay_->command(packet) == "ok"; };
     computer_t home(*relay_, PROGRAM);
-    bool is_answered = false;
-    home.comes_true([&] { return home.windows.front()->is_connected(); });
-    home.account().login({.name = "anna", .password = password}, [&](const auto&) { is_answered = true; });
+    try_both(home);
     for (int i = 0; i < 100; ++i) {
         home.windows.front()->look_after();
         sleep_ms(10);
     }
-    EXPECT_FALSE(is_answered);
+    EXPECT_FALSE(std::ranges::any_of(packets, is_heard));
     EXPECT_EQ(read_file(home.folder / "user.conf").find("account"), std::string::npos);
     EXPECT_EQ(read_file(home.folder / "service.conf").find("invitations"), std::string::npos);
+
+    computer_t other(*relay_);
+    try_both(other);
+    EXPECT_TRUE(other.comes_true([&] { return std::ranges::all_of(packets, is_heard); }))
+        << "where they are on";
 }
 
 } // namespace

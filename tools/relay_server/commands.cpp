@@ -52,6 +52,12 @@ string_t relay_t::command(char_view_t line) {
             error = order(*client, words.subspan(2));
         return error;
     }
+    if (words[0] == "heard" && words.size() == 2) {
+        uint32_t type = 0;
+        if (!string_parse_uint32(words[1], type) || type > UINT8_MAX)
+            return "which packet?";
+        return heard_.test(type) ? "" : "no";
+    }
     if (words[0] == "sessions")
         return set_sessions(words.subspan(1));
     if (words[0] == "versions" && words.size() == 3) {

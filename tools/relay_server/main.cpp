@@ -24,6 +24,7 @@ is /dev/null or a file. Whoever reads nothing for half a minute is cut off.
     to WHO hangup                           the same without a word
     to WHO silence                          neither read nor write any more
     to WHO push TYPE BYTES                  send any packet: to all push 18 00 0001 "name@kl"
+    heard TYPE                              "no" if no packet of this type has ever come
     sessions [scam] [times A B]             what it says of new sessions
     versions MIN MAX                        of the protocol, that it offers
     account logins password|challenge       how new accounts prove that they know their passwords

@@ -250,6 +250,7 @@ bool relay_t::take_frame(client_t& client, std::span<const uint8_t> frame) {
 }
 
 bool relay_t::take_packet(client_t& client, const packet_t& packet) {
+    heard_.set(packet.type());
     const auto fault = faults_.find(packet.type());
     const bool is_refused = fault != faults_.end() && fault->second.kind == fault_t::kind_t::refuse;
     switch (packet.type()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <functional>
 #include <map>
 #include <memory>
@@ -146,6 +147,7 @@ private:
 
     static constexpr uint32_t at_connect = 256; // before any packet
     std::map<uint32_t, fault_t> faults_;        // by the type that is answered; 0 is the offer
+    std::bitset<256> heard_;                    // the types that have come
     version_offer_packet_t offer_;
     uint32_t session_flags_ = 0; // as punch_response_t has them
     uint64_t first_time_ = 0, second_time_ = 0;
