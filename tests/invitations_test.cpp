@@ -118,12 +118,15 @@ TEST_F(invitations, let_their_receivers_in_until_they_are_taken_back) {
         start("viewer", {"--connect", setting("host", "system.conf", "kl.vorlix.id")});
     desktop.wait_for("Logon disallowed.");
     EXPECT_TRUE(eventually([&] { return received().empty(); }));
+    EXPECT_EQ(relay.command("on 58 nothing"), "ok"); // it passes them on, and doesn't say so
     use(
         [&](invitations_t& own) {
             own.invite(vorlix::endpoint_t(char_view_t(id)), 3600, permission_profile_t());
         },
         1);
     EXPECT_TRUE(eventually([&] { return received().size() == 1; })) << "while his window is open";
+    use([](invitations_t& own) { own.cancel(own.created().at(0)); }, 0);
+    EXPECT_TRUE(eventually([&] { return received().empty(); })) << "though the relay hasn't confirmed it";
 }
 
 } // namespace
