@@ -24,8 +24,8 @@ using vorlix::connect_target_t;
 using vorlix::relay_process_t;
 
 struct computer_t final : test_window_t {
-    explicit computer_t(const relay_process_t& relay)
-        : test_window_t(relay.settings() + "kl.vorlix.listen_socket=0\n") {
+    explicit computer_t(const relay_process_t& relay, const char* more_settings = "")
+        : test_window_t(relay.settings() + "kl.vorlix.listen_socket=0\n" + more_settings) {
         addresses.emplace(service, ui);
     }
 
@@ -65,6 +65,30 @@ TEST_F(nearby, tells_whom_an_address_names) {
     EXPECT_TRUE(office.comes_true([&] { return is_told; }));
     relay.kill();
     EXPECT_EQ(office.look_up("100000001"), "result_relay_offline 0  0");
+}
+
+// Through the devices of an account, where wake-on-LAN is switched off.
+TEST_F(nearby, wakes_in_the_ways_that_are_on) {
+    computer_t home(relay);
+    EXPECT_TRUE(home.comes_true(
+        [&] { return home.system_settings().find("kl.wol.mac_hash=") != std::string::npos; }));
+    home.kill_service();
+    const auto wake = [](computer_t& by, const callable_t<void()>& meanwhile) {
+        std::optional<std::string> end;
+        const auto waking = by.addresses->wake(
+            "100000001", [&](result_t result, const auto& /*who*/) { end = result.to_string().view(); });
+        for (int i = 0; i < 100; ++i) {
+            by.look_after();
+            sleep_ms(10);
+        }
+        meanwhile();
+        EXPECT_TRUE(by.comes_true([&] { return end.has_value(); }));
+        return end.value_or("nothing");
+    };
+    computer_t without(relay, "kl.features.wol=false\n");
+    EXPECT_EQ(wake(without, [] {}), "result_wol_not_supported");
+    computer_t office(relay, "kl.features.wol=false\nkl.features.woa=true\n");
+    EXPECT_EQ(wake(office, [&] { home.start_service(); }), "vorlix_success");
 }
 
 // Computers with a relay, to which each has a line of its own: so that one is their default route.
