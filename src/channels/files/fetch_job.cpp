@@ -40,7 +40,7 @@ found_files_t::found_files_t(const peer::file_infos_t& infos) {
 }
 
 const file_info_t* info_queue_t::front() {
-    if (next_ == infos_.size()) {
+    while (next_ == infos_.size()) { // a part can be empty: the last one of a thousand files is
         infos_.clear();
         next_ = 0;
         if (parts_.empty())

@@ -45,6 +45,13 @@ TEST_F(files_of_a_session, come_whole_with_times_and_modes) {
     }
 }
 
+// A list's last part is empty then.
+TEST_F(files_of_a_session, come_by_the_thousand) {
+    for (int i = 1; i < 1000; ++i)
+        write(there() / "d" / std::to_string(i), "");
+    EXPECT_EQ(download({"d"}).done_items, 1000u);
+}
+
 TEST_F(files_of_a_session, replace_others_only_when_the_user_wants_it) {
     write(here() / "d/same", "old");
     write(here() / "d/only here", "x");
@@ -415,6 +422,8 @@ TEST_F(files_of_a_session, are_found_under_what_is_typed) {
                  {"$HOME", "/$HOME"},
                  {"  \"" + here().string() + "/sp ace/\" ", "/sp ace"},
                  {here().string() + "/ab?", "/abc"},
+                 {"${STRAY:=" + here().string() + "/abc}", nullptr},
+                 {here().string() + "/*/../ab?", nullptr}, // so "/*/*/*/*" doesn't search the whole disk
                  {"file", nullptr},
                  {"missing", nullptr}};
     for (const auto& [typed, opened] : cases) {
@@ -425,6 +434,7 @@ TEST_F(files_of_a_session, are_found_under_what_is_typed) {
             EXPECT_EQ(files.here().folder().path.c_str(), here().string() + (opened ? opened : ""));
         });
     }
+    EXPECT_EQ(std::getenv("STRAY"), nullptr);
     EXPECT_EQ(open(viewer->files->there(), "$HOME"), io_ok);
     EXPECT_EQ(open(viewer->files->there(), "missing"), io_no_such_directory);
 }
