@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
 #include "ui/files/test_file_page.h"
 
@@ -64,10 +65,12 @@ TEST_F(file_page, asks_one_question_after_the_other) {
     });
 }
 
-// After a question, the keys are where they were.
+// Both computers' folders are made, named, copied and deleted, and questions answered.
 TEST_F(file_page, is_used_by_keyboard_alone) {
-    for (const std::string side : {"here/", "there/"})
+    for (const std::string side : {"here/", "there/"}) {
+        write(side + "folder/a.txt", side + side);
         write(side + "other/c.txt", side);
+    }
     use_windows([&](test_desktop_t& desktop) {
         begin(desktop);
         row(desktop, "other");
@@ -78,21 +81,66 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
                 desktop.press("Down");
             desktop.press("Return");
         };
-        desktop.press("Home");
-        desktop.type("other");
+        const auto make_folder = [&](const char* name) {
+            desktop.press("Home");
+            choose("Create folder", 1);
+            desktop.wait_for("New Folder");
+            desktop.press("ctrl+a");
+            desktop.type(name);
+            desktop.press("Return");
+        };
+        // "Cancel" has the focus, and what answers is before it.
+        const auto answer = [&](const char* shown, int steps_back) {
+            desktop.wait_for(shown);
+            for (int i = 0; i < steps_back; ++i)
+                desktop.press("shift+Tab");
+            desktop.press("Return");
+        };
+        desktop.type("other"); // the list has the keys since it opened
         choose("Rename", 2);
-        desktop.wait_for("No");
-        desktop.press("shift+Tab"); // from "Cancel", which has the focus
-        desktop.press("Return");
+        answer("No", 1);
         desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/other/c.txt"), "there/");
         desktop.press("Home");
-        choose("Create folder", 1);
-        desktop.wait_for("New Folder");
-        desktop.press("ctrl+a");
-        desktop.type("made");
-        desktop.press("Return");
+        desktop.type("folder");
+        choose("Rename", 2);
+        answer("Yes", 2);
+        answer("Copy and replace", 3);
+        desktop.wait_for("1 Folder, 1 File, 10 B, Finished (Upload)");
+        EXPECT_EQ(read("there/folder/a.txt"), "here/here/");
+        make_folder("made");
         row(desktop, "made");
+
+        const auto focus = [] { // where it is
+            point_t place;
+            test_windows().thread.send([&] {
+                GList* const windows = gtk_window_list_toplevels();
+                for (const GList* each = windows; each; each = each->next)
+                    if (gtk_window_is_active(GTK_WINDOW(each->data)))
+                        if (GtkWidget* const field = gtk_window_get_focus(GTK_WINDOW(each->data)))
+                            gtk_widget_translate_coordinates(
+                                field, GTK_WIDGET(each->data), 0, 0, &place.x, &place.y);
+                g_list_free(windows);
+            });
+            return place;
+        };
+        const point_t here = focus();
+        for (int i = 0; i < 20 && (focus().y != here.y || focus().x == here.x); ++i)
+            desktop.press("Tab");
+        make_folder("new");
+        row(desktop, "new", false);
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("old");
+        desktop.press("Return");
+        row(desktop, "old", false);
+        choose("Rename", 2);
+        desktop.wait_for("old, 0 B, Finished (Download)");
+        EXPECT_TRUE(std::filesystem::is_directory(path("here/old")));
+        desktop.press("Delete");
+        answer("Delete", 2);
+        desktop.wait_for("old, 1 / 1 (100.0%), Finished (Delete)");
+        EXPECT_FALSE(std::filesystem::exists(path("there/old")));
     });
 }
 

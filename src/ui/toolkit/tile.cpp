@@ -6,7 +6,7 @@ namespace app {
 
 choice_tile_t::choice_tile_t(const drawing_t& drawing, const string_t& title, const string_t& description,
                              callable_t<void()> clicked)
-    : control_t(keys_t::none, buttons_t::any), drawing_(drawing), image_(drawing), title_(title),
+    : control_t(keys_t::space_and_return, buttons_t::any), drawing_(drawing), image_(drawing), title_(title),
       description_(description, {.font = "DejaVu Sans 10", .wraps = true}) {
     set_content(row({.spacing = 5, .border = 5},
                     aligned(0, 0, image_),
@@ -26,8 +26,8 @@ void choice_tile_t::on_look_changed() {
 
 void choice_tile_t::draw(cairo_t* to, extent_t size) {
     fill(to, rect_t(size), is_pressed() ? strong_blue : is_hovered() ? light_blue : white);
-    if (!is_hovered())
-        frame(to, rect_t(size), color_t::grey(200, 255), 2);
+    if (is_focused() || !is_hovered())
+        frame(to, rect_t(size), is_focused() ? strong_blue : color_t::grey(200, 255), 2);
 }
 
 info_row_t::info_row_t(const info_row_style_t& style, const string_t& name, const string_t& value)

@@ -274,6 +274,8 @@ void tile_view_t::show(std::vector<row_key_t> tiles, const std::unordered_set<ro
         else
             *kept = {};
     }
+    if (is_focused_ && !selection_.cursor_.view && count()) // as when the focus comes: keys have a place
+        selection_.cursor_ = {this, tiles_.front(), 0};
     hovered_ = nowhere;
     gtk_widget_queue_resize(gtk());
     tell_spoken_rows(gtk());
