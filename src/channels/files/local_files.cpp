@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 
 #include "base/files/directories.h"
 #include "base/files/paths.h"
@@ -20,12 +22,30 @@ namespace {
 constexpr uint64_t part_pause_ms = 100;
 constexpr uint32_t folder_mode = 0755;
 
+// The other computer's user types here, too, and a shell would do more for him than look up a variable or the
+// names in one folder: "${PATH:=/tmp}" assigns, and "/*/*/*/*" and "${a:-${a:-" take hours and all memory.
+bool is_expanded(char_view_t typed) {
+    constexpr char_view_t letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_";
+    constexpr char_view_t wildcards = "*?[";
+    if (typed.size() >= PATH_MAX)
+        return false;
+    for (size_t at = typed.find('$'); at != typed.npos; at = typed.find('$', at + 1)) {
+        const bool is_braced = typed.substr(at + 1).starts_with('{');
+        const size_t name = at + 1 + is_braced;
+        const size_t end = std::min(typed.find_first_not_of(letters, name), typed.size());
+        if (end == name || (is_braced && !typed.substr(end).starts_with('}')))
+            return false;
+    }
+    const size_t next_name = typed.find_first_of("/ ", typed.find_first_of(wildcards));
+    return typed.find_first_of(wildcards, next_name) == typed.npos;
+}
+
 // A name that exists is taken as it stands: "a*" and "$HOME" are names, too.
 io_result_t find_typed_folder(const string_t& path, const string_t& open, folder_t& folder) {
     const string_t clean = path_clean(path);
     if (clean.is_empty() || clean == "/")
         return find_folder("/", folder);
-    for (const string_t& typed : {path, clean, shell_expand_words(clean)}) {
+    for (const string_t& typed : {path, clean, is_expanded(clean) ? shell_expand_words(clean) : string_t()}) {
         if (typed.is_empty())
             continue;
         const bool is_whole = path_is_absolute(typed);
