@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/system/user.h"
+#include "base/text/utf8.h"
 #include "channels/files/delete_job.h"
 
 namespace app {
@@ -18,6 +19,7 @@ namespace {
 constexpr size_t most_transfers = 1000; // that are remembered; also what a hostile end can fill
 constexpr size_t most_jobs = 30;        // that a viewer may run here at once
 constexpr size_t most_uploads = 100;    // that a host may leave alone
+constexpr size_t longest_path = 4096;   // that is shown of another computer's transfer
 
 bool has_file_manager(feature_session_t& session) {
     return session.process().settings.read_bool("kl.features.file_manager").value_or(true);
@@ -139,12 +141,19 @@ file_call_t files_t::transfers(on_transfer_t tell) {
     return call;
 }
 
-void files_t::show(const transfer_t& transfer) {
-    shown_[transfer.id] = transfer;
-    forget_old(shown_);
-    for (const auto& listener : std::vector(listeners_)) {
-        if (const auto wanted = listener.lock())
-            (*wanted)(transfer);
+void files_t::show_news() {
+    std::map<uint32_t, transfer_t> news;
+    {
+        const std::lock_guard guard(mutex_);
+        news.swap(news_);
+    }
+    for (const auto& [id, transfer] : news) {
+        shown_[id] = transfer;
+        forget_old(shown_);
+        for (const auto& listener : std::vector(listeners_)) {
+            if (const auto wanted = listener.lock())
+                (*wanted)(transfer);
+        }
     }
 }
 
@@ -246,6 +255,10 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
         if (transfer.id >= UINT32_MAX - first_remote_id_)
             return;
         transfer.id += first_remote_id_;
+        for (auto* const info : {&transfer.question, &transfer.target, &transfer.first, &transfer.last}) {
+            if (*info)
+                (*info)->path = utf8_cut((*info)->path, longest_path);
+        }
         return change(transfer);
     }
     case notice_op_t::changed:
@@ -329,7 +342,15 @@ void files_t::end_transfer(transfer_t transfer, state_t state, io_result_t error
 void files_t::change(const transfer_t& transfer) {
     transfers_[transfer.id] = transfer;
     forget_old(transfers_);
-    ui_.post([this, transfer] { show(transfer); });
+    bool is_first = false;
+    {
+        const std::lock_guard guard(mutex_);
+        is_first = news_.empty();
+        news_[transfer.id] = transfer;
+        forget_old(news_);
+    }
+    if (is_first)
+        ui_.post({this, &files_t::show_news});
     const bool concerns_other = !is_viewer_ || transfer.kind != kind_t::remove;
     if (transfer.id >= first_remote_id_ || !concerns_other || !line_)
         return;

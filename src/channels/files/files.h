@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <map>
+#include <mutex>
 
 #include "channels/files/fetch_job.h"
 #include "channels/files/file_server.h"
@@ -59,7 +60,7 @@ private:
     void on_job(const transfer_t& transfer);
     void end_transfer(transfer_t transfer, transfer_t::state_t state, io_result_t error);
     void change(const transfer_t& transfer);
-    void show(const transfer_t& transfer); // on the windows' thread
+    void show_news(); // on the windows' thread
     void answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool for_all);
     void cancel_job(uint32_t id);
 
@@ -82,6 +83,10 @@ private:
     std::map<uint32_t, transfer_t> transfers_;
     uint32_t next_job_ = 0;
     uint32_t first_remote_id_ = 1'000'000; // transfers of the other computer count from here
+
+    // What the windows' thread hasn't seen yet, however often it has changed.
+    std::mutex mutex_; // guards the next one
+    std::map<uint32_t, transfer_t> news_;
 
     // Only for the windows' thread
     std::map<uint32_t, transfer_t> shown_;

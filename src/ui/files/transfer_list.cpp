@@ -22,6 +22,8 @@ constexpr int32_t text_left = 61, line_height = 18;
 constexpr int32_t cross_size = 16, cross_room = 26;
 constexpr int32_t rule_top = 74, rule_height = 2;
 
+constexpr size_t most_items = 1000; // the other computer decides how many there are
+
 constexpr color_t done_green = rgb(0x58, 0xC2, 0x68), rest_green = rgb(0x61, 0x7C, 0x65);
 constexpr color_t done_red = rgb(0xEC, 0x1C, 0x24), rest_red = rgb(0x86, 0x52, 0x54);
 constexpr color_t rule_color = rgb(0xA0, 0xA0, 0xA0);
@@ -137,6 +139,10 @@ void transfer_list_t::show(const transfer_t& transfer) {
     const auto found = std::ranges::find_if(
         items_, [&](const item_t& item) { return item.is_known && item.id == transfer.id; });
     if (found == items_.end()) {
+        if (items_.size() == most_items) {
+            const auto old = std::ranges::find_if(items_, &item_t::is_over);
+            items_.erase(old == items_.end() ? items_.begin() : old);
+        }
         items_.push_back({.key = ++last_key_, .id = transfer.id});
         update(items_.back(), transfer);
         return show_items();
@@ -165,6 +171,7 @@ void transfer_list_t::close(uint32_t item) {
 
 void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
     item.part = transfer.state == state_t::done ? 1 : transfer.progress();
+    item.is_over = transfer.is_over();
     item.has_failures = transfer.state == state_t::failed && transfer.error == io_ok;
     if (!item.badge)
         item.badge = transfer.kind == kind_t::remove ? "cross"

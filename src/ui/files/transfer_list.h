@@ -27,7 +27,8 @@ private:
         row_key_t key = 0;
         uint32_t id = 0;
         bool is_known = true; // in the session of this moment
-        double part = 0;      // that is done
+        bool is_over = false;
+        double part = 0; // that is done
         bool has_failures = false;
         string_t title = {}, progress = {}, state = {}, tooltip = {};
         const char* badge = nullptr;
