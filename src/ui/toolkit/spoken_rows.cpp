@@ -308,10 +308,12 @@ void tell_spoken_rows(GtkWidget* widget) {
     const spoken_rows_t* const rows = rows_of(widget);
     if (!known_accessible(widget) || !rows)
         return;
-    std::unordered_set<row_key_t> still;
-    for (uint32_t row = 0; row < rows->count(); ++row)
-        still.insert(rows->key(row));
-    std::erase_if(items_of(widget), [&](const auto& known) {
+    items_t& items = items_of(widget);
+    std::unordered_set<row_key_t> still; // few of a hundred thousand rows are known
+    for (uint32_t row = 0; row < rows->count() && still.size() < items.size(); ++row)
+        if (items.contains(rows->key(row)))
+            still.insert(rows->key(row));
+    std::erase_if(items, [&](const auto& known) {
         if (still.contains(known.first))
             return false;
         atk_object_notify_state_change(known.second, ATK_STATE_DEFUNCT, TRUE);
