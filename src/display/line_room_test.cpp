@@ -34,5 +34,28 @@ TEST(line_room, is_what_the_line_carries_while_a_letter_may_wait) {
     EXPECT_EQ(room.bytes(), before);
 }
 
+// A router that keeps much hides how little the line behind it carries, but the viewer sees it.
+TEST(line_room, follows_what_comes_late) {
+    line_room_t room;
+    uint64_t now = 0;
+    const auto send = [&](uint32_t bytes) {
+        room.add_sent(bytes, false, now += 10);
+        return room.bytes();
+    };
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(send(room.bytes() / 10), 16u * 1024); // which nobody needs tells nothing
+    while (send(room.bytes()) < 1'000'000) {
+    }
+    EXPECT_EQ(room.most_on_the_way(50), UINT64_MAX);
+    room.set_late(100'000, 400);
+    EXPECT_EQ(room.bytes(), 10'000u);
+    EXPECT_EQ(room.most_on_the_way(40), 30'000u);
+    room.set_late(2000, 0);
+    EXPECT_EQ(room.bytes(), 10'000u);
+    for (int i = 0; i < 6; ++i)
+        room.set_late(room.bytes(), 30);
+    EXPECT_EQ(room.bytes(), 640'000u);
+}
+
 } // namespace
 } // namespace app

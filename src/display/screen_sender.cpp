@@ -29,17 +29,28 @@ constexpr uint8_t no_monitor = 255;
 // later than at best, else one more (a congestion window, in frames).
 class viewer_lag_t {
 public:
-    void add_sent(uint8_t number, uint64_t now_ms) {
+    void add_sent(uint8_t number, uint32_t bytes, uint64_t now_ms) {
         if (frames_.size() > UINT8_MAX / 2) // he never tells
             frames_.pop_front();
-        frames_.push_back({number, now_ms});
+        frames_.push_back({number, bytes, on_the_way() + bytes, now_ms});
     }
-    void set_shown(uint8_t number, uint64_t now_ms) {
+    void set_shown(uint8_t number, uint64_t now_ms, line_room_t& line) {
         const auto shown = std::ranges::find(frames_, number, &frame_t::number);
         if (shown == frames_.end())
             return;
         const uint64_t lag_ms = now_ms - shown->sent_ms;
-        least_ms_ = std::min(least_ms_.value_or(lag_ms), lag_ms);
+        if (shown->with_before >= least_large && lag_ms >= slowest_ms_) {
+            slowest_ms_ = lag_ms;
+            slowest_bytes_ = shown->with_before;
+        }
+        if (lag_ms < least_ms_.value_or(UINT64_MAX)) {
+            least_ms_ = lag_ms;
+            if (slowest_ms_ > 0) // only now it is known how late that one was
+                line.set_late(slowest_bytes_, slowest_ms_ - lag_ms);
+        } else if (shown->with_before >= least_large) {
+            const uint64_t late_ms = lag_ms - *least_ms_; // a single time, the viewer was busy
+            line.set_late(shown->with_before, std::min(late_ms, std::exchange(last_late_ms_, late_ms)));
+        }
         if (lag_ms > *least_ms_ + most_lag_ms)
             most_frames_ = std::max<size_t>(most_frames_ / 2, 1);
         else if (frames_.size() >= most_frames_)
@@ -48,23 +59,37 @@ public:
     }
     void clear() { frames_.clear(); }
     // In how many milliseconds the next frame may be begun, if the viewer tells nothing until then.
-    uint64_t pause_ms(uint64_t now_ms) const {
-        if (!least_ms_ || frames_.size() < most_frames_)
+    uint64_t pause_ms(uint64_t now_ms, const line_room_t& line) const {
+        if (!least_ms_ || frames_.empty() ||
+            (frames_.size() < most_frames_ && on_the_way() <= line.most_on_the_way(*least_ms_)))
             return 0;
         const uint64_t lag_ms = now_ms - frames_.back().sent_ms;
         return lag_ms < longest_lag_ms ? longest_lag_ms - lag_ms : 0;
     }
 
 private:
+    static constexpr uint32_t least_large = 4096; // bytes, for which a thin line takes its time
     static constexpr uint64_t most_lag_ms = 150;
     static constexpr uint64_t longest_lag_ms = 5000; // then word of it must have got lost
 
     struct frame_t {
         uint8_t number;
+        uint32_t bytes;
+        uint32_t with_before; // all that was on the way with it
         uint64_t sent_ms;
     };
+    uint32_t on_the_way() const {
+        uint32_t bytes = 0;
+        for (const frame_t& frame : frames_)
+            bytes += frame.bytes;
+        return bytes;
+    }
+
     std::deque<frame_t> frames_;
     std::optional<uint64_t> least_ms_; // from sending to showing; none while he has told of no frame
+    uint64_t slowest_ms_ = 0;          // of a large one, and what was on the way then
+    uint32_t slowest_bytes_ = 0;
+    uint64_t last_late_ms_ = 0;
     size_t most_frames_ = 4;
 };
 
@@ -195,7 +220,7 @@ void screen_sender_t::worker_t::step() {
     consumer_->want_frames(now.is_enabled); // also while the line is full: so the rates of change stay true
     if (!now.is_enabled || now.line.is_full())
         return;
-    if (const uint64_t pause_ms = now.lag.pause_ms(monotonic_ms()))
+    if (const uint64_t pause_ms = now.lag.pause_ms(monotonic_ms(), now.line))
         return timer_.start_once(pause_ms * 1000);
     if (output_.pending_output() > most_pending_output)
         return timer_.start_once(output_retry_us);
@@ -307,7 +332,7 @@ void screen_sender_t::worker_t::send_frame(const wanted_t& now) {
         statistics_ = {coder_.statistics(), rate};
         // Before it leaves, since the line may be full at once.
         wanted_.line.add_sent(bytes, !coder_.has_more(), monotonic_ms());
-        wanted_.lag.add_sent(number_, monotonic_ms());
+        wanted_.lag.add_sent(number_, bytes, monotonic_ms());
     }
     for (const auto& batch : batches) {
         batch->number = number_;
@@ -361,7 +386,7 @@ void screen_sender_t::set_line_full(bool on) {
 }
 
 void screen_sender_t::set_shown(uint8_t number) {
-    worker_->want([&](auto& wanted) { wanted.lag.set_shown(number, monotonic_ms()); });
+    worker_->want([&](auto& wanted) { wanted.lag.set_shown(number, monotonic_ms(), wanted.line); });
 }
 
 void screen_sender_t::set_level(uint32_t level, bool at_once) {
