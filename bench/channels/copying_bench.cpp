@@ -1,11 +1,16 @@
 /* Copies files from one computer to another: through a session of the whole program, and by rsync and scp
-over ssh. A large file, and 10,000 small ones; over a cable, and where an answer takes 50 ms. It needs root,
-rsync and openssh-server. */
+over ssh. A large file, and 10,000 small ones; over a cable, and where an answer takes 50 ms. Then how quick
+keys are beside files, and beside a large text that somebody has copied. It needs root, rsync and
+openssh-server. */
 
 #include <benchmark/benchmark.h>
 
 #include "../../tests/test_pair.h"
+#include "../../tests/test_people.h"
 #include "channels/files/files.h"
+
+// Its macros have short names.
+#include <X11/extensions/XTest.h>
 
 namespace app {
 namespace {
@@ -208,6 +213,58 @@ void keys(benchmark::State& state, bool has_files) {
         state.SetIterationTime(times[times.size() / 2]);
     }
 }
+// Over 2 Mbit/s, somebody types into a program on the other computer, while 10 MB of text that he has copied
+// are on their way.
+void type(benchmark::State& state, bool has_text) {
+    setenv("LC_ALL", "C.UTF-8", 1);
+    log_set_file_path("/dev/null");
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    const child_process_t paper =
+        host.start({"xterm", "-T", "paper", "-e", "stty raw -echo; exec cat >/tmp/text"});
+    host.desktop.wait_for_window("paper");
+    for (const person_t* const person : {&viewer, &host})
+        person->machine.output("tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 2mbit "
+                               "burst 8k latency 50ms");
+    const auto sent = [&] {
+        return std::stoll(viewer.machine.output("awk '/cable/ {print $10}' /proc/net/dev"));
+    };
+    const long long before = sent();
+    if (has_text)
+        viewer.desktop.run({"sh",
+                            "-c",
+                            "head -c 7500000 /dev/urandom | base64 -w 0 | "
+                            "xclip -selection clipboard >/dev/null 2>&1"});
+    if (has_text && !eventually([&] { return sent() > before + 500'000; }))
+        return state.SkipWithError("the text doesn't leave");
+
+    Display* const screen = XOpenDisplay(viewer.desktop.display().c_str());
+    const unsigned key = XKeysymToKeycode(screen, 'a');
+    const std::string text = host.machine.file("/tmp/text");
+    std::vector<double> times;
+    for (size_t count = 1; count <= 60; ++count, sleep_ms(100)) {
+        const stopwatch_t watch;
+        XTestFakeKeyEvent(screen, key, True, 0);
+        XTestFakeKeyEvent(screen, key, False, 0);
+        XFlush(screen);
+        while (std::filesystem::file_size(text) < count && watch.elapsed() < 10'000'000)
+            sleep_ms(1);
+        times.push_back(static_cast<double>(watch.elapsed()) / 1e6);
+    }
+    XCloseDisplay(screen);
+    if (has_text && sent() > before + 7'000'000)
+        return state.SkipWithError("the text has come too soon");
+    std::ranges::sort(times);
+    state.counters["worst_ms"] = times.back() * 1000;
+    for (auto _ : state)
+        state.SetIterationTime(times[times.size() / 2]);
+}
+
 const auto configure_keys = [](benchmark::internal::Benchmark* one) {
     one->Iterations(1)->Repetitions(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 };
@@ -215,6 +272,8 @@ BENCHMARK_CAPTURE(keys, ours, true)->Name("keys_beside_files/ours")->Apply(confi
 BENCHMARK_CAPTURE(keys, plain, false)
     ->Name("keys_beside_files/plain")
     ->Apply(configure_keys); // without files
+BENCHMARK_CAPTURE(type, ours, true)->Name("keys_beside_text/ours")->Apply(configure_keys);
+BENCHMARK_CAPTURE(type, plain, false)->Name("keys_beside_text/plain")->Apply(configure_keys);
 
 const auto configure = [](benchmark::internal::Benchmark* one) {
     one->ArgsProduct({{1, 0}, {0, 50}})
