@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
+#include <algorithm>
+#include <iterator>
+#include <sstream>
 
+#include "base/system/clocks.h"
+#include "desktop/test_bus.h"
 #include "test_people.h"
 
 namespace app {
@@ -39,38 +43,81 @@ TEST_F(machines_test_t, leads_back_to_whom_one_has_called) {
     leave();
 }
 
-// What one window changes, the others of that user show at once, whatever he does there. WINDOWS=6 opens
-// more.
-TEST_F(machines_test_t, shows_the_same_computers_in_all_windows) {
+// What one window changes, the others of that user show at once, and leave him what he does there: in each he
+// has written half an address, and selected a computer. WINDOWS=6 opens more.
+TEST_F(machines_test_t, shows_the_same_in_all_windows) {
     const char* const wanted = std::getenv("WINDOWS");
     const size_t count = wanted ? std::stoul(wanted) : 3;
     person_t person;
-    person.machine.output("echo 'kl.roster.favorites=10.0.0.2,,Office,fav;10.0.0.3,,Workshop,fav' "
-                          ">>~/.kelvane/user.conf",
+    test_desktop_t& desktop = person.desktop;
+    const child_process_t relay = person.machine.start(
+        {.arguments = {"sh", "-c", "exec " RELAY_SERVER " /tmp/relay </dev/null >/tmp/settings"}});
+    const child_process_t login_manager = person.machine.run([&] { run_login_manager(desktop.display()); });
+    std::string bus;
+    ASSERT_TRUE(eventually([&] {
+        bus = read_file(person.machine.file("/tmp/bus"));
+        return bus != "" && read_file(person.machine.file("/tmp/settings")).ends_with("\n\n");
+    }));
+    person.machine.output("mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf");
+    person.machine.output("echo 'kl.roster.favorites=10.0.0.2,,Office,fav;10.0.0.3,,Workshop,fav\n"
+                          "kl.roster.items=10.0.0.4,,Cellar,;10.0.0.5,,Garage,' >>~/.kelvane/user.conf",
                           test_machine_t::anna);
+    const child_process_t service = person.machine.start(
+        {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
+    ASSERT_TRUE(eventually([&] { return person.machine.output(PROGRAM " --get-status") == "online"; }));
+
     const auto windows_with = [&](const std::string& text) {
         return static_cast<size_t>(std::ranges::count_if(
-            person.desktop.shown(), [&](const auto& shown) { return shown.text.starts_with(text); }));
+            desktop.shown(), [&](const auto& shown) { return shown.text.starts_with(text); }));
+    };
+    int64_t slowest = 0;
+    const auto expect = [&](const std::string& text, size_t windows) {
+        const stopwatch_t time;
+        EXPECT_TRUE(eventually([&] { return windows_with(text) == windows; })) << text;
+        slowest = std::max(slowest, static_cast<int64_t>(time.elapsed() / 1000));
     };
     std::vector<child_process_t> windows;
     for (size_t i = 1; i <= count; ++i) {
         windows.push_back(person.start({PROGRAM}));
-        ASSERT_TRUE(eventually([&] { return windows_with("Workshop, ") == i; })) << i;
+        expect("Workshop, ", i);
+        desktop.type("10.1.1." + std::to_string(i));
+        desktop.click("Workshop, 10.0.0.3, Not Monitored");
     }
-    person.desktop.type("10.0.0.9"); // half an address, in the last one
-    person.desktop.click("Office, 10.0.0.2, Not Monitored");
-    person.desktop.press("F2");
-    person.desktop.press("ctrl+a");
-    person.desktop.type("Attic");
-    const auto begin = std::chrono::steady_clock::now();
-    person.desktop.press("Return");
-    EXPECT_TRUE(eventually([&] { return windows_with("Attic, ") == count; }));
-    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-    RecordProperty("news_ms", static_cast<int>(time.count() * 1000));
-    EXPECT_TRUE(person.desktop.shows("10.0.0.9"));
-    person.desktop.press("Delete");
-    EXPECT_TRUE(eventually([&] { return windows_with("Attic, ") == 0; }));
-    EXPECT_EQ(windows_with("Workshop, "), count);
+    std::istringstream found(desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$"}));
+    const std::vector<std::string> numbers{std::istream_iterator<std::string>(found), {}};
+    ASSERT_EQ(numbers.size(), count);
+    const auto turn_to = [&](size_t window) {
+        desktop.run({"xdotool", "windowactivate", "--sync", numbers[window]});
+    };
+    const auto rename = [&](const char* name) { // what is selected
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type(name);
+        desktop.press("Return");
+        expect(std::string(name) + ", ", count);
+    };
+    slowest = 0;
+    desktop.click("Office, 10.0.0.2, Not Monitored");
+    rename("Attic");
+    desktop.click("Cellar, 10.0.0.4, Not Monitored");
+    desktop.press("Delete");
+    expect("Cellar, ", 0);
+    desktop.click(desktop.wait_for("Your Address").place.center() + point_t{0, 40}, 3);
+    desktop.click("Choose alias...");
+    desktop.wait_for("Register");
+    desktop.click("Register");
+    desktop.wait_for("The alias machine@kl has been registered.");
+    desktop.click("Close");
+    expect("machine@kl", count);
+    EXPECT_EQ(person.machine.output(PROGRAM " --get-alias"), "machine@kl");
+    RecordProperty("news_ms", static_cast<int>(slowest));
+
+    for (size_t i = 1; i <= count; ++i)
+        EXPECT_EQ(windows_with("10.1.1." + std::to_string(i)), 2u) << i; // on the page, and above it
+    for (size_t i = 0; i + 1 < count; ++i) {
+        turn_to(i);
+        rename(i % 2 == 0 ? "Barn" : "Workshop");
+    }
 }
 
 } // namespace

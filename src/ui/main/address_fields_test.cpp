@@ -53,6 +53,9 @@ TEST_F(address_fields, suggest_computers_and_call_what_is_meant) {
             {"pc-3000", {"Down", "Return"}, "300000000"}, // who is nearby
             {"off", {" Connect"}, "off"},
             {"computer 90", {" Computer 90, 200000630, Unknown"}, "200000630"},
+            // By an input method, which writes "9" for "u39": Return ends that first.
+            {"12345678", {"ctrl+shift+u", "3", "9", "Return", "Return"}, "123456789"},
+            {"12345678", {"ctrl+shift+u", "3", "9", " Connect"}, "12345678u39"}, // as the field says
         };
         for (const row_t& row : rows) {
             test_other_host_t& host = make_host();
@@ -93,14 +96,29 @@ TEST_F(address_fields, call_exactly_what_they_say) {
         for (int round = 0; round < 50; ++round) {
             const std::string address = std::to_string(200000000 + random() % 70000);
             const std::string slip = std::to_string(100 + random() % 900);
-            desktop.run({"xdotool",   "key",       "ctrl+a",
-                         "type",      "--delay",   "3",
-                         "--args",    "1",         address.substr(0, 5) + slip,
-                         "key",       "--delay",   "3",
-                         "BackSpace", "BackSpace", "BackSpace",
-                         "type",      "--delay",   "3",
-                         "--args",    "1",         address.substr(5),
-                         "key",       "Return"});
+            std::vector<std::string> keys = {"xdotool",
+                                             "key",
+                                             "ctrl+a",
+                                             "type",
+                                             "--delay",
+                                             "3",
+                                             "--args",
+                                             "1",
+                                             address.substr(0, 5) + slip,
+                                             "key",
+                                             "--delay",
+                                             "3",
+                                             "BackSpace",
+                                             "BackSpace",
+                                             "BackSpace"};
+            if (round % 3 == 0) { // the next digit by an input method: "u35" for "5"
+                keys.insert(keys.end(), {"ctrl+shift+u", "3", address.substr(5, 1), "Return"});
+                keys.insert(keys.end(), {"type", "--delay", "3", "--args", "1", address.substr(6)});
+            } else {
+                keys.insert(keys.end(), {"type", "--delay", "3", "--args", "1", address.substr(5)});
+            }
+            keys.insert(keys.end(), {"key", "Return"});
+            desktop.run(keys);
             wanted.push_back(address);
         }
         EXPECT_TRUE(eventually([&] { return opened_windows().size() == wanted.size(); }));
