@@ -18,7 +18,8 @@ GtkWidget* cut_text(GtkWidget* item, const string_t& text) {
         gtk_label_set_ellipsize(label, PANGO_ELLIPSIZE_END);
         gtk_label_set_max_width_chars(label, most_letters);
     }
-    gtk_label_set_single_line_mode(label, TRUE);
+    // In that mode a line of Chinese would get less room than it needs.
+    gtk_label_set_single_line_mode(label, pango_layout_get_line_count(gtk_label_get_layout(label)) > 1);
     return item;
 }
 
