@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/toolkit/menu.h"
+#include "ui/toolkit/timer.h"
 
 using GtkStatusIcon = struct _GtkStatusIcon;
 
@@ -18,9 +19,16 @@ public:
     void set_visible(bool on); // it begins visible
 
 private:
+    void make();
+    void end();
+
+    const string_t title_;
     const callable_t<void()> clicked_;
     menu_t menu_;
-    GtkStatusIcon* const icon_;
+    bool is_visible_ = true;
+    GtkStatusIcon* icon_ = nullptr;
+    GtkWidget* window_ = nullptr; // of the icon
+    ui_timer_t again_{{this, &status_icon_t::make}};
 };
 
 } // namespace app
