@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "desktop/test_bus.h"
 #include "test_people.h"
 
@@ -19,6 +21,97 @@ std::string windows(const person_t& person) { // that the icon has opened
     return person.machine.output("pgrep -fc -- '[k]elvane --frontend'");
 }
 
+// Two people and a login screen share a computer: each has an X server, and one of them is at the screen.
+class shared_computer_t {
+public:
+    static constexpr uint32_t anna = test_machine_t::anna, ben = test_machine_t::ben, greeter = 105;
+
+    shared_computer_t() {
+        machine.output(
+            "echo 'greeter:x:105:105::/:/bin/sh' >>/etc/passwd; echo 'greeter:x:105:' >>/etc/group");
+        machine.output("mkdir -m 1777 /tmp/.X11-unix");
+        for (const uint32_t user : {anna, ben, greeter}) {
+            const std::string socket = "/tmp/.X11-unix/X" + desktops_[user].display().substr(1);
+            std::filesystem::create_hard_link(socket, machine.file(socket));
+        }
+        login_manager_.emplace(machine.run([&] { run_login_manager(display(greeter), greeter, "greeter"); }));
+        EXPECT_TRUE(eventually([&] { return (bus_ = read_file(machine.file("/tmp/bus"))) != ""; }));
+        start_service();
+    }
+
+    void log_in(uint32_t user) {
+        sessions_[user] = std::to_string(++count_);
+        manage(
+            "/org/freedesktop/login1",
+            "AddObject /org/freedesktop/login1/session/_" + sessions_[user] +
+                " org.freedesktop.login1.Session \"{'Active': <false>, 'Remote': <false>, 'User': <(uint32 " +
+                std::to_string(user) +
+                ", objectpath '/x')>, 'Name': <'-'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'" +
+                sessions_[user] + "'>, 'Service': <'gdm-password'>, 'TTY': <''>, 'Type': <'x11'>, " +
+                "'Class': <'user'>, 'Display': <'" + display(user) + "'>}\" '@a(ssss) []'");
+        start(user, {"sleep", "100000"});
+        if (machine.output("ls /etc/xdg/autostart") != "")
+            start(user, {PROGRAM, "--tray"});
+        turn_to(user);
+    }
+    void log_out(uint32_t user) {
+        machine.output("pkill -KILL -U " + std::to_string(user));
+        manage("/org/freedesktop/login1",
+               "RemoveObject /org/freedesktop/login1/session/_" + std::exchange(sessions_[user], ""));
+        turn_to(greeter);
+    }
+    void turn_to(uint32_t user) {
+        for (const uint32_t each : {at_screen, user})
+            if (is_logged_in(each))
+                manage("/org/freedesktop/login1/session/_" + sessions_[each],
+                       std::string("UpdateProperties org.freedesktop.login1.Session \"{'Active': <") +
+                           (each == user ? "true" : "false") + ">}\"");
+        at_screen = user;
+    }
+    bool is_logged_in(uint32_t user) const { return sessions_.at(user) != ""; }
+
+    void start(uint32_t user, std::vector<std::string> arguments) {
+        programs_.push_back(machine.start({.arguments = std::move(arguments),
+                                           .environment = {"DISPLAY=" + display(user),
+                                                           "XDG_SEAT=seat0",
+                                                           "XDG_SESSION_ID=" + sessions_[user],
+                                                           "DBUS_SYSTEM_BUS_ADDRESS=" + bus_,
+                                                           "DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere",
+                                                           "GTK_MODULES="},
+                                           .user_id = user}));
+    }
+    void start_service() {
+        service_.reset();
+        service_.emplace(machine.start(
+            {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus_}}));
+    }
+    // How many the user has, such as "--tray".
+    int count(uint32_t user, const std::string& process) const {
+        return std::stoi(
+            machine.output("pgrep -c -U " + std::to_string(user) + " -f -- '[-]" + process.substr(1) + "'"));
+    }
+    void end(uint32_t user, const std::string& process) const {
+        machine.output("pkill -KILL -o -U " + std::to_string(user) + " -f -- '[-]" + process.substr(1) + "'");
+    }
+
+    test_machine_t machine;
+    uint32_t at_screen = greeter;
+
+private:
+    std::string display(uint32_t user) const { return desktops_.at(user).display(); }
+    void manage(const std::string& path, const std::string& call) const {
+        machine.output("gdbus call --address " + bus_ + " -d org.freedesktop.login1 -o " + path +
+                       " -m org.freedesktop.DBus.Mock." + call + " >/dev/null");
+    }
+
+    std::map<uint32_t, test_desktop_t> desktops_;
+    std::map<uint32_t, std::string> sessions_ = {{anna, ""}, {ben, ""}, {greeter, "1"}};
+    std::optional<child_process_t> login_manager_, service_;
+    std::vector<child_process_t> programs_;
+    std::string bus_;
+    int count_ = 1;
+};
+
 TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     person_t person;
     person.machine.output("echo 'kl.ui.window_title=" + std::string(title) + "' >>~/.kelvane/user.conf",
@@ -32,6 +125,10 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     panel.reset();
     EXPECT_TRUE(eventually([&] { return !has_icon(); }));
     panel.emplace(open_panel(person));
+    person.desktop.wait_for(title);
+    // One that crashes may take the icon's window with it.
+    person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$", "windowclose"});
+    EXPECT_TRUE(eventually([&] { return !has_icon(); }));
     person.desktop.click(title);
     EXPECT_TRUE(eventually([&] { return windows(person) == "1\n"; }));
     person.desktop.click(title, 3);
@@ -89,6 +186,81 @@ TEST_F(tray, belongs_to_who_is_at_the_screen) {
     person.send("TERM", "--service");
     EXPECT_TRUE(eventually([&] { return !person.has("--tray") && !person.has("--service"); }));
     EXPECT_EQ(person.machine.output("ls " + autostart + " 2>/dev/null"), "");
+}
+
+TEST_F(tray, is_one_on_each_desktop_with_a_window) {
+    shared_computer_t computer;
+    const auto has = [&](uint32_t user, int count) {
+        return eventually([&] { return computer.count(user, "--tray") == count; });
+    };
+    computer.log_in(shared_computer_t::anna);
+    EXPECT_TRUE(has(shared_computer_t::anna, 1));
+    computer.start(shared_computer_t::anna, {PROGRAM, "--frontend"});
+    EXPECT_TRUE(eventually([&] { return computer.count(shared_computer_t::anna, "--frontend") == 1; }));
+    computer.log_in(shared_computer_t::ben);
+    EXPECT_TRUE(has(shared_computer_t::ben, 1));
+
+    // She isn't at the screen, but her window is still there.
+    computer.end(shared_computer_t::anna, "--tray");
+    EXPECT_TRUE(has(shared_computer_t::anna, 0));
+    EXPECT_TRUE(has(shared_computer_t::anna, 1));
+    computer.turn_to(shared_computer_t::greeter);
+    EXPECT_EQ(computer.count(shared_computer_t::greeter, "--tray"), 0);
+}
+
+// People come, go and take turns, while windows, trays and the service are killed. STEPS is how often.
+TEST_F(tray, is_one_on_each_desktop_in_random_lives) {
+    shared_computer_t computer;
+    const char* const given = std::getenv("STEPS");
+    const int steps = given ? std::atoi(given) : 10;
+    const uint32_t seed = given ? std::random_device()() : 1;
+    std::minstd_rand random(seed); // NOLINT
+    const auto describe = [&] {
+        std::string text;
+        for (const uint32_t user : {computer.anna, computer.ben, computer.greeter})
+            text += std::to_string(user) + (user == computer.at_screen ? " at the screen, " : ", ") +
+                    std::to_string(computer.count(user, "--frontend")) + " windows, " +
+                    std::to_string(computer.count(user, "--tray")) + " trays; ";
+        return text;
+    };
+    const auto is_right = [&] {
+        return std::ranges::all_of(std::initializer_list<uint32_t>{computer.anna, computer.ben},
+                                   [&](uint32_t user) {
+                                       const int trays = computer.count(user, "--tray");
+                                       const bool is_wanted = computer.is_logged_in(user) &&
+                                                              (user == computer.at_screen ||
+                                                               computer.count(user, "--frontend") > 0);
+                                       return trays == 1 || (trays == 0 && !is_wanted);
+                                   }) &&
+               computer.count(computer.greeter, "--tray") == 0;
+    };
+    std::string story;
+    for (int step = 0; step < steps && !HasFailure(); ++step) {
+        const uint32_t user = random() % 2 ? computer.anna : computer.ben;
+        const uint32_t action = random() % 8;
+        story += std::to_string(action) + (user == computer.anna ? "a " : "b ");
+        if (!computer.is_logged_in(user))
+            computer.log_in(user);
+        else if (action == 0)
+            computer.log_out(user);
+        else if (action == 1)
+            computer.turn_to(computer.greeter);
+        else if (action == 2 || action == 3)
+            computer.turn_to(user);
+        else if (action == 4 && computer.count(user, "--frontend") < 2)
+            computer.start(user, {PROGRAM, "--frontend"});
+        else if (action == 5)
+            computer.end(user, "--frontend");
+        else if (action == 6)
+            computer.end(user, "--tray");
+        else if (action == 7)
+            computer.start_service();
+        if (random() % 3)
+            continue; // the next one comes at once
+        EXPECT_TRUE(eventually(is_right)) << seed << ": " << story << describe();
+        sleep_ms(given ? 1500 : 0); // another one would come by then
+        EXPECT_TRUE(eventually(is_right)) << seed << ": " << story << describe();
+    }
 }
 
 } // namespace

@@ -95,7 +95,7 @@ private:
 
 // Whoever starts it by sudo or gksu may have brought more than it takes.
 void clean_environment() {
-    const environment_t kept = administrator_environment(process_environment(getpid()));
+    const environment_t kept = administrator_environment(process_environment(getpid(), getuid()));
     clearenv();
     for (const auto& [name, value] : kept)
         setenv(name.c_str(), value.c_str(), 1);

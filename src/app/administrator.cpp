@@ -21,15 +21,7 @@ const log_source_t& log() {
     return source;
 }
 
-constexpr char_view_t digits = "0123456789";
 constexpr uint32_t max_cookies = 64 << 10;
-
-// ":0" or ":0.0": this computer's own, and no path.
-bool is_local_display(const string_t& display) {
-    const char_view_t text = display;
-    return text.size() > 1 && text[0] == ':' && text.find_first_not_of("0123456789.", 1) == text.npos &&
-           digits.find(text[1]) != digits.npos;
-}
 
 // The user's own files are read with their rights: else they could name those of others.
 struct user_files_t {
@@ -57,7 +49,7 @@ std::optional<program_t> program_for(const installation_t& installation, const l
     const environment_t theirs = login_session_environment(screen);
     const auto user = find_user(screen.user_id), root = find_user(0);
     environment_t environment = administrator_environment(theirs);
-    if (!user || !root || !is_local_display(environment["DISPLAY"]))
+    if (!user || !root || !local_display(environment["DISPLAY"]))
         return {};
     const user_files_t files = read_user_files(*user, environment["XAUTHORITY"]);
     const string_t cookies = path_join(installation.service_folder(true), "administrator.Xauthority");

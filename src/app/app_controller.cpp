@@ -91,9 +91,7 @@ void app_controller_t::run() {
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, idle_)) {
             if (!is_used())
                 return log_write_l6(log_, "nobody uses this service any more");
-        } else if (const auto* const start =
-                       msg_cast<ipc_service_t::process_start_msg_t>(*message, processes_)) {
-            trays_.on_start(start->process);
+        } else if (msg_cast<ipc_service_t::process_start_msg_t>(*message, processes_)) {
             on_processes_changed();
         } else if (const auto* const stop =
                        msg_cast<ipc_service_t::process_stop_msg_t>(*message, processes_)) {
@@ -144,6 +142,8 @@ void app_controller_t::serve_link(const ref_ptr<ipc_port_t>& link) {
 }
 
 void app_controller_t::serve_process(ipc_port_t& link) {
+    if (!trays_.admit(link.process()))
+        return link.end();
     table_.add_classes(link.records());
     link.start();
     if (relay_settings_.is_on()) {

@@ -86,7 +86,7 @@ private:
     backends_t backends_;
     relay_settings_t relay_settings_;
     ipc_record_table_t table_;
-    trays_t trays_{is_system_wide(), processes_, backends_, table_};
+    trays_t trays_{is_system_wide(), threads_.workers, processes_, backends_, table_};
     fiber::timer_t idle_;
     std::optional<program_update_t> next_program_;
     uint32_t newcomers_ = 0; // links that haven't said hello yet

@@ -27,6 +27,9 @@ public:
     process_handle_t start(const login_session_t& screen, const string_array_t& arguments) {
         return launcher_.start(screen, arguments);
     }
+    process_handle_t start_beside(const ipc_process_t& process, const string_array_t& arguments) {
+        return launcher_.start_beside(process, arguments);
+    }
 
     // What one has taken from the local user, and its sign of life.
     void on_sign(const ipc_process_t& from, const ipc::blocked_devices_t& blocked);

@@ -34,20 +34,19 @@ void leave(const process_handle_t& child) {
 }
 
 // Nothing where this person can't be shown anything.
-std::optional<program_t> program_for(const login_session_t& screen) {
-    if (getuid() != 0)
-        return program_t{};
-    const auto account = find_user(screen.user_id);
-    if (!account)
-        return {};
-    environment_t environment = login_session_environment(screen);
+std::optional<program_t> program_with(environment_t environment, uint32_t user_id) {
+    program_t program{.environment = string_array_t()};
     if (!environment.contains("DISPLAY"))
         return {};
-    environment["HOME"] = account->home;
-    environment["USER"] = environment["LOGNAME"] = account->name;
-    environment.erase("XDG_USER_DIR");
-    environment.erase("XDG_SESSION_COOKIE");
-    program_t program{.environment = string_array_t(), .user = account};
+    if (getuid() == 0) {
+        program.user = find_user(user_id);
+        if (!program.user)
+            return {};
+        environment["HOME"] = program.user->home;
+        environment["USER"] = environment["LOGNAME"] = program.user->name;
+        environment.erase("XDG_USER_DIR");
+        environment.erase("XDG_SESSION_COOKIE");
+    }
     for (const auto& [name, value] : environment)
         program.environment->push(name + "=" + value);
     return program;
@@ -111,18 +110,31 @@ process_launcher_t::~process_launcher_t() {
 }
 
 process_handle_t process_launcher_t::start(const login_session_t& screen, const string_array_t& arguments) {
+    return start(screen.user_id, arguments, [&] {
+        return getuid() == 0 ? program_with(login_session_environment(screen), screen.user_id) : program_t{};
+    });
+}
+
+process_handle_t process_launcher_t::start_beside(const ipc_process_t& process,
+                                                  const string_array_t& arguments) {
+    return start(process.user_id, arguments, [&] {
+        return program_with(process_environment(process.handle.pid, process.user_id), process.user_id);
+    });
+}
+
+process_handle_t process_launcher_t::start(uint32_t user_id, const string_array_t& arguments,
+                                           const callable_t<std::optional<program_t>()>& program) {
     child_program_t child;
     fiber::fiber_run_on(workers_, [&] {
-        const auto program = program_for(screen);
-        if (program)
-            child = start_again(installation_, arguments, *program);
+        if (const auto found = program())
+            child = start_again(installation_, arguments, *found);
         else
-            log_write_l4(log_, "user %u has no account or no display", screen.user_id);
+            log_write_l4(log_, "user %u has no account or no display", user_id);
     });
     const process_handle_t handle = child.handle();
     if (!handle.is_set())
         return {};
-    log_write_l6(log_, "%S has the number %i, for user %u", arguments.first(), handle.pid, screen.user_id);
+    log_write_l6(log_, "%S has the number %i, for user %u", arguments.first(), handle.pid, user_id);
 
     fd_handle_t end(static_cast<int>(syscall(SYS_pidfd_open, handle.pid, 0)));
     if (!end.is_valid()) {
@@ -130,7 +142,7 @@ process_handle_t process_launcher_t::start(const login_session_t& screen, const 
         handle.terminate();
         return {};
     }
-    processes_.add_child(handle, getuid() == 0 ? screen.user_id : getuid());
+    processes_.add_child(handle, getuid() == 0 ? user_id : getuid());
     child_end_t& started = children_[handle.pid] = {std::move(child), std::move(end)};
     processes_.scheduler().watch_add(
         started.end, poll_read, [this, pid = handle.pid](uint32_t) { on_end(pid); });

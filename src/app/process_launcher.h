@@ -50,6 +50,8 @@ public:
     // Only the calling fiber waits. Empty when the process can't be started: the user has no account or no
     // display, or the fiber is to end.
     process_handle_t start(const login_session_t& screen, const string_array_t& arguments);
+    // On the same desktop as that process, for its user.
+    process_handle_t start_beside(const ipc_process_t& process, const string_array_t& arguments);
     bool has(const process_handle_t& process) const { return children_.contains(process.pid); }
     bool is_alive(const process_handle_t& process) const; // false from the moment when its links close
     void kill(const process_handle_t& process) const;     // one that hangs
@@ -62,6 +64,8 @@ private:
         fd_handle_t end; // readable then
     };
 
+    process_handle_t start(uint32_t user_id, const string_array_t& arguments,
+                           const callable_t<std::optional<program_t>()>& program);
     void on_end(int32_t pid);
 
     log_source_t log_{"launcher"};

@@ -3,11 +3,13 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "app/process_launcher.h"
 #include "app/roles.h"
 #include "app/service_client.h"
 #include "app/tray_records.h"
+#include "base/system/user.h"
 #include "config/program_texts.h"
 #include "desktop/bus_thread.h"
 #include "desktop/login_manager.h"
@@ -21,9 +23,11 @@ namespace app {
 
 namespace {
 
-bool is_at_screen() {
+// Other desktops than that at the screen, as with VNC, are seen all the time.
+bool is_seen() {
     const auto screen = active_login_session();
-    return screen && screen->user_id == getuid();
+    const char* const seat = std::getenv("XDG_SEAT");
+    return !seat || !*seat || (screen && screen->user_id == getuid());
 }
 
 class tray_t {
@@ -58,19 +62,16 @@ private:
     gtk_thread_t& ui_;
     status_icon_t icon_;
     msg_port_t port_;
-    const login_session_observer_t screen_{
-        [this] { port_.post([this] { icon_.set_visible(is_at_screen()); }); }};
+    const login_session_observer_t screen_{[this] { port_.post([this] { icon_.set_visible(is_seen()); }); }};
 };
 
 } // namespace
 
 int run_tray(const process_start_t& start, const role_t& role) {
+    if (getuid() == 0 || is_system_user()) // at a login screen, nobody may open a window
+        return 0;
     bus_thread_t bus;
     follow_login_sessions(bus);
-    const auto screen = active_login_session();
-    const bool is_login_screen = screen && screen->is_login_screen && is_at_screen();
-    if (getuid() == 0 || is_login_screen) // nobody there may open a window
-        return 0;
     link_end_t link = start.arguments.silent // a service has started it, for itself
                           ? find_running_service(start.installation)
                           : find_service(start.installation);

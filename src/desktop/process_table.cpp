@@ -167,15 +167,28 @@ std::optional<process_info_t> find_process(int32_t pid) {
     return read_process(proc.fd(), std::to_string(pid).c_str());
 }
 
-environment_t process_environment(int32_t pid) {
-    const fd_handle_t proc(open("/proc", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    std::string buffer;
+environment_t process_environment(int32_t pid, uint32_t user_id) {
+    const fd_handle_t process(
+        open(("/proc/" + std::to_string(pid)).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    struct stat about {};
     environment_t environment;
-    for_each_variable(read_file_at(proc.fd(), (std::to_string(pid) + "/environ").c_str(), buffer),
+    if (fstatat(process.fd(), "environ", &about, 0) != 0 || about.st_uid != user_id)
+        return environment;
+    std::string buffer;
+    for_each_variable(read_file_at(process.fd(), "environ", buffer),
                       [&](std::string_view name, std::string_view value) {
                           environment.insert_or_assign(string_t(name), string_t(value));
                       });
     return environment;
+}
+
+std::optional<uint32_t> local_display(char_view_t display) {
+    uint32_t number = 0;
+    const char* const end = display.data() + display.size();
+    if (!display.starts_with(':') || display.find_first_not_of("0123456789.", 1) != display.npos ||
+        std::from_chars(display.data() + 1, end, number).ec != std::errc())
+        return {};
+    return number;
 }
 
 environment_t login_session_environment(const login_session_t& session) {

@@ -26,7 +26,11 @@ std::vector<process_info_t> list_processes(uint32_t user_id);
 std::optional<process_info_t> find_process(int32_t pid);
 
 using environment_t = std::map<string_t, string_t, std::less<>>;
-environment_t process_environment(int32_t pid); // empty where we may not read it
+// Empty where we may not read it, and where the process has meanwhile become another user's.
+environment_t process_environment(int32_t pid, uint32_t user_id);
+
+// The number in ":0" or ":0.0". Nothing for a display of another computer, and for a path.
+std::optional<uint32_t> local_display(char_view_t display);
 
 // What a program needs that is started for this person, at their screen. DISPLAY is missing where nothing
 // tells one: then nothing can be shown. XAUTHORITY always belongs to that DISPLAY. All else is what most of

@@ -132,12 +132,13 @@ TEST(process_table, tells_program_command_line_and_environment) {
     ASSERT_TRUE(found);
     EXPECT_TRUE(found->program.ends_with("/sleep") || found->program.ends_with("/coreutils"));
     EXPECT_EQ(found->command_line, "sleep 1000");
-    environment_t environment = process_environment(process.pid());
+    environment_t environment = process_environment(process.pid(), getuid());
     EXPECT_TRUE(environment.contains("EMPTY"));
     EXPECT_EQ(environment["EQUAL"], "=1=");
     EXPECT_FALSE(find_process(2)) << "a kernel thread";
     EXPECT_FALSE(find_process(INT32_MAX));
-    EXPECT_TRUE(process_environment(INT32_MAX).empty());
+    EXPECT_TRUE(process_environment(process.pid(), getuid() + 1).empty()) << "somebody else's";
+    EXPECT_TRUE(process_environment(INT32_MAX, getuid()).empty());
 }
 
 } // namespace

@@ -158,9 +158,9 @@ bool ipc_service_t::wait_for_child(const ipc_process_t& process, fiber::deadline
     }
 }
 
-// A process has one first link, and there is one backend and one tray for each login session.
+// A process has one first link, and there is one backend for each login session.
 bool ipc_service_t::has_place(const ipc_process_t& process) {
-    const bool is_single = process.role == role_t::backend || process.role == role_t::control;
+    const bool is_single = process.role == role_t::backend;
     uint32_t of_user = 0;
     for (ipc_port_t* const link : std::vector(processes_)) {
         const ipc_process_t& other = link->process();

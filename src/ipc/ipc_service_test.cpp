@@ -176,10 +176,7 @@ TEST(ipc_service, lets_a_process_be_only_what_it_is) {
         return 0;
     }));
     clients.push_back(as_user(someone, [&] {
-        test_client_t tray(folder);
-        CHECK(greeting(tray, role_t::control, 1) == "(control:1) of 65534");
-        child_process_t second([&] { return greeting(folder, role_t::control, 1) == "" ? 0 : 1; });
-        CHECK(second.wait() == 0);
+        CHECK(greeting(folder, role_t::control, 1) == "(control:1) of 65534");
         return 0;
     }));
     clients.push_back(as_user(another, [&] {
