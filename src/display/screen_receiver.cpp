@@ -13,8 +13,9 @@ namespace app {
 namespace {
 
 // What a peer may have memory made for, in bytes: pictures, samples, streams of videos, and what has come of
-// a frame. Beside three monitors of 4K, 50 000 tiles find room in it: 25 full screens.
-constexpr uint64_t most_memory = 475'000'000;
+// a frame. Beside three monitors of 4K, 50 000 tiles find room in it: 25 full screens. A record on its way,
+// of 64 MiB at most, comes on top: altogether this process stays below 500 MB.
+constexpr uint64_t most_memory = 450'000'000;
 // The largest picture leaves room for the samples of a whole frame; one of 8K even for those at 4:4:4.
 constexpr uint64_t most_pixels = 45'000'000;
 
