@@ -1,5 +1,6 @@
 #include "app/program_update.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -68,8 +69,12 @@ trial_t try_program(const string_t& program, const installation_t& installation)
     return result;
 }
 
-// At every moment there is a whole program.
+// At every moment there is a whole program, which users may run: also after a loss of power.
 bool put_in_place(const string_t& next, const exe_location_t& program) {
+    if (fsync(fd_handle_t(open(next.c_str(), O_RDONLY | O_CLOEXEC)).fd()) != 0) {
+        log_write_l4(log(), "%S doesn't reach the disk (%i)", next, errno);
+        return false;
+    }
     const string_t previous = program.directory + "/previous-version";
     (void)file_remove(previous);
     if (link(program.path.c_str(), previous.c_str()) != 0)
