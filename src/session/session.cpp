@@ -239,6 +239,8 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
 
 void session_t::close_link(result_t reason) {
     ++link_number_;
+    if (is_live())
+        note_settings();
     std::shared_ptr<link_t> old;
     {
         const std::lock_guard guard(mutex_);
@@ -564,6 +566,10 @@ void session_t::check_settings() {
 void session_t::apply_settings() {
     if (!has_begun_ || !is_live())
         return window_.update_status();
+    const bool follows_pointer = settings_.follow_remote_cursor.get();
+    if (std::exchange(follows_pointer_, follows_pointer).value_or(follows_pointer) != follows_pointer &&
+        surroundings_.events)
+        note_pointer_followed(*surroundings_.events, follows_pointer);
     input_->apply_settings();
     screen_->apply_settings();
     for (const right_t& right : all_rights()) {
@@ -600,6 +606,24 @@ void session_t::switch_sides() {
 void session_t::note_usage(const packet_t& record) const {
     if (surroundings_.events)
         app::note_usage(*surroundings_.events, record);
+}
+
+void session_t::note_waking() const {
+    if (surroundings_.events)
+        app::note_waking(*surroundings_.events);
+}
+
+void session_t::note_settings() const {
+    if (!surroundings_.events || player_)
+        return;
+    const auto known_route = route();
+    app::note_settings(*surroundings_.events,
+                       {.wanted_channels = call_.channel_mask,
+                        .channels = locked(channel_mask_),
+                        .quality = settings_.quality_preset.get(),
+                        .is_lossless = settings_.quality_lossless.get(),
+                        .is_adaptive = settings_.quality_adaptive.get(),
+                        .is_direct = known_route ? std::optional(known_route->is_direct) : std::nullopt});
 }
 
 void session_t::tell_service(const packet_t& record) {

@@ -93,7 +93,8 @@ public:
     bool is_for(peer::session_channel_bit_t channel) const override;
     void request_permission(permission_id_t permission, bool on); // which that shows when it is so
     bool can_switch_sides() const;
-    void switch_sides(); // then this computer is seen
+    void switch_sides();      // then this computer is seen
+    void note_waking() const; // he has the other computer switched on, to call again
 
     recording_player_t* player() const { return player_.get(); } // null where it isn't a recording
     bool is_recording() const override { return player_ != nullptr; }
@@ -162,6 +163,7 @@ private:
     void end_with(const link_t* link, result_t result); // on any thread, as the next two
     void tell_window(callable_t<void(session_window_t&)> call);
     void note_usage(const packet_t& record) const;
+    void note_settings() const;
     std::shared_ptr<link_t> current_link() const;
     template <class T>
     T locked(const T& value) const {
@@ -204,6 +206,7 @@ private:
     bool has_begun_ = false; // the settings are those for the other computer
     peer_choices_t choices_;
     peer_settings_t settings_{choices_};
+    std::optional<bool> follows_pointer_;        // as last seen
     std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
 
     std::unique_ptr<recording_player_t> player_;

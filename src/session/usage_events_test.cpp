@@ -67,6 +67,16 @@ TEST(usage_events, tell_what_a_viewer_does) {
             note_usage(events, *record);
         note_usage(events, local::notice_t(peer::notice_kind_t::switch_sides));
         note_usage(events, local::notice_t(peer::notice_kind_t::go_on));
+        note_waking(events);
+        note_pointer_followed(events, true);
+        for (const bool is_direct : {true, false}) // only that of the first session
+            note_settings(events,
+                          {.wanted_channels = 125,
+                           .channels = 61,
+                           .quality = 2,
+                           .is_lossless = true,
+                           .is_adaptive = true,
+                           .is_direct = is_direct});
     };
     say_all(); // nobody has switched it on
     EXPECT_EQ(sender.sent, "");
@@ -81,7 +91,11 @@ TEST(usage_events, tell_what_a_viewer_does) {
               "3.1 tcp_tunnel { \"bwd_count\":\"1\", \"fwd_count\":\"3\" }\n"
               "3.1 recording { \"state\":\"start\" }\n"
               "3.1 vpn { \"conf\":\"manconf\" }\n"
-              "3.1 switch_sides {}\n");
+              "3.1 switch_sides {}\n"
+              "3.1 wol {}\n"
+              "3.1 follow_rem_mouse { \"state\":\"enabled\" }\n"
+              "3.1 session_settings { \"conflag\":\"61\", \"contype\":\"2\", \"featflag\":\"125\", "
+              "\"qmode\":\"lossless,adaptive\", \"quality\":\"2\" }\n");
 }
 
 } // namespace

@@ -235,6 +235,7 @@ bool connection_page_t::may_wake(result_t reason) const {
 }
 
 void connection_page_t::wake() {
+    session_.note_waking();
     dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
         frame_.computers().addresses,
         typed_address_t(address_).text,
