@@ -65,7 +65,7 @@ void access_list_t::show_lock() {
 }
 
 void access_list_t::show() {
-    if (is_editing_) // what is half written stays; the end of it comes here again
+    if (list_.is_edited()) // what is half written stays; the end of it comes here again
         return;
     string_array_t names;
     for (const config_entry_t& entry : entries_.entries())
@@ -79,12 +79,11 @@ void access_list_t::show() {
 }
 
 void access_list_t::add_row() {
-    if (!is_editing_)
+    if (!list_.is_edited())
         edit(list_.add({{""}}));
 }
 
 void access_list_t::edit(uint32_t row) {
-    is_editing_ = true;
     list_.select(row);
     list_.edit(row);
 }
@@ -100,7 +99,8 @@ void access_list_t::finish(uint32_t row, const string_t& text) {
 
 void access_list_t::cancel() {
     port_.post([this] { // the list is still busy with what was written
-        is_editing_ = false;
+        if (list_.is_edited())
+            return;
         names_.clear();
         list_.clear();
         show();

@@ -25,7 +25,6 @@ private:
     config_store_t& settings_;
     const layer_id_t layer_;
     string_array_t names_; // by the rows
-    bool is_editing_ = false;
     msg_port_t port_;
     settings_map_t entries_;
     watched_setting_t<bool> is_on_;

@@ -81,7 +81,7 @@ void wol_page_t::show_lock() {
 }
 
 void wol_page_t::show() {
-    if (is_editing_) // what is half written stays; the end of it comes here again
+    if (list_.is_edited()) // what is half written stays; the end of it comes here again
         return;
     ids_ = group_.ids();
     list_.clear();
@@ -97,12 +97,11 @@ void wol_page_t::on_change(result_t result) {
 }
 
 void wol_page_t::add_row() {
-    if (!is_editing_)
+    if (!list_.is_edited())
         edit(list_.add({{""}}));
 }
 
 void wol_page_t::edit(uint32_t row) {
-    is_editing_ = true;
     list_.select(row);
     list_.edit(row);
 }
@@ -116,10 +115,7 @@ void wol_page_t::finish(uint32_t row, const string_t& text) {
 }
 
 void wol_page_t::end_edit() {
-    port_.post([this] { // the list is still busy with what was written
-        is_editing_ = false;
-        show();
-    });
+    port_.post({this, &wol_page_t::show}); // the list is still busy with what was written
 }
 
 void wol_page_t::remove_rows() {

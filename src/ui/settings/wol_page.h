@@ -23,7 +23,6 @@ private:
     void on_change(result_t result);
 
     array_t<uint32_t> ids_; // by the rows
-    bool is_editing_ = false;
     msg_port_t port_;
     wake_group_t group_;
     watched_setting_t<uint32_t> mode_;

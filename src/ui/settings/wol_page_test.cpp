@@ -74,6 +74,17 @@ TEST_F(wol_page, edits_the_computers_that_may_wake_this_one) {
 
         store->write(layer_id_t::system, "kl.wol.group_sync", "77"); // by another window
         desktop.wait_for("77");
+        desktop.click("77");
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("78"); // half written, when that one has another change
+        store->write(layer_id_t::system, "kl.wol.group_sync", "77;80");
+        for (int turn = 0; turn < 3; ++turn)
+            test_windows().thread.send([] {});
+        desktop.press("Return");
+        EXPECT_TRUE(has("80;78"));
+        store->write(layer_id_t::system, "kl.wol.group_sync", "77");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("78"); }));
         answer_with(result_relay_offline);
         desktop.click("77");
         desktop.click("Remove the selected address");

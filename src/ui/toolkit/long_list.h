@@ -52,6 +52,7 @@ public:
     std::vector<uint32_t> selected() const { return rows_.selected(); } // in order
     void select(uint32_t row) { rows_.select(row); }                    // and no other, and shows it
     void edit(uint32_t row, uint32_t column = 0);
+    bool is_edited() const { return rows_.edited().has_value(); } // also where F2 has begun it
     void grab_focus() override { rows_.grab_focus(); }
     GtkWidget* field() const override { return rows_.field(); }
     rect_t cursor_place() const override { return rows_.cursor_place(); }
