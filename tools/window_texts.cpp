@@ -106,9 +106,10 @@ public:
         if (gtk_widget_get_has_window(widget))
             area.x = area.y = 0;
         const size_t before = texts_.size();
-        if (GTK_IS_LABEL(widget))
+        if (GTK_IS_LABEL(widget)) {
             add(widget, area, gtk_label_get_text(GTK_LABEL(widget)));
-        else if (GTK_IS_ENTRY(widget) && gtk_entry_get_visibility(GTK_ENTRY(widget)))
+            add_state(widget, area);
+        } else if (GTK_IS_ENTRY(widget) && gtk_entry_get_visibility(GTK_ENTRY(widget)))
             add(widget, area, gtk_entry_get_text(GTK_ENTRY(widget)));
         else if (GTK_IS_TEXT_VIEW(widget))
             add_text_view(GTK_TEXT_VIEW(widget), area);
@@ -170,6 +171,18 @@ private:
         for (const int edge : {place.x, place.y, place.x + place.width, place.y + place.height})
             texts_ += std::to_string(edge) + ' ';
         texts_ += '\0' + text + '\0' + tooltip + '\0';
+    }
+
+    // Of an entry in a menu, once more: "✓ Original" is on, and "✗ Original" can't be chosen.
+    void add_state(GtkWidget* label, const GdkRectangle& area) {
+        GtkWidget* const item = gtk_widget_get_parent(label);
+        if (!GTK_IS_MENU_ITEM(item))
+            return;
+        const std::string text = gtk_label_get_text(GTK_LABEL(label));
+        if (GTK_IS_CHECK_MENU_ITEM(item) && gtk_check_menu_item_get_active(GTK_CHECK_MENU_ITEM(item)))
+            add(label, area, ("✓ " + text).c_str());
+        if (!gtk_widget_is_sensitive(item))
+            add(label, area, ("✗ " + text).c_str());
     }
 
     void add_text_view(GtkTextView* view, const GdkRectangle& area) {

@@ -1,5 +1,7 @@
 #include "window_sheet/language.h"
 
+#include <pango/pangocairo.h>
+
 #include <cstdlib>
 #include <regex>
 #include <set>
@@ -16,6 +18,9 @@ namespace {
 const string_t spoken = std::getenv("SPEAK") ? std::getenv("SPEAK") : "en";
 bool is_long() {
     return spoken == "long";
+}
+bool is_widest() {
+    return spoken == "widest";
 }
 
 // A translation is made of built-in texts: this opens it for one that isn't.
@@ -61,6 +66,35 @@ void for_each_english(Use use) {
     }
 }
 
+// Each text in the language in which it takes the most room.
+string_t widest_texts() {
+    PangoContext* const context = pango_font_map_create_context(pango_cairo_font_map_get_default());
+    PangoLayout* const layout = pango_layout_new(context);
+    std::vector<translations_t> all;
+    for (const language_t& language : languages())
+        all.emplace_back(language.code);
+    string_t lines;
+    for_each_english([&](const std::string& key, const std::string& english) {
+        string_t widest(english);
+        int most = 0;
+        for (const translations_t& translations : all) {
+            const string_t text = translations.translate_key(key);
+            int width = 0;
+            pango_layout_set_text(layout, text.c_str(), -1);
+            pango_layout_get_pixel_size(layout, &width, nullptr);
+            if (width > most) {
+                most = width;
+                widest = text;
+            }
+        }
+        widest.replace_char_with_text('\n', "\\n");
+        lines += string_t(key) + "=" + widest + "\n";
+    });
+    g_object_unref(layout);
+    g_object_unref(context);
+    return lines;
+}
+
 std::set<std::string> english_texts; // that read otherwise in the language
 std::set<std::string> english_words; // which a name or a path has hardly alone
 
@@ -82,7 +116,7 @@ bool is_english(const std::string& text) {
 } // namespace
 
 void speak() {
-    translations_t translations(is_long() ? "en" : spoken);
+    translations_t translations(is_long() || is_widest() ? "en" : spoken);
     if (is_long()) {
         std::string lines;
         for_each_english([&](const std::string& key, const std::string& text) {
@@ -90,6 +124,8 @@ void speak() {
         });
         table_of(translations) = text_table_t(lines, "");
     }
+    if (is_widest())
+        table_of(translations) = text_table_t(widest_texts(), "");
     const translations_t english("en");
     std::string dictionary;
     for_each_english([&](const std::string& key, const std::string&) {

@@ -21,10 +21,11 @@ class sheet_t : public testing::Environment {
     void SetUp() override { speak(); }
     void TearDown() override {
         if (const char* const folder = std::getenv("SHEET")) {
-            const std::string command =
+            const std::string command = // more pictures at once wouldn't fit into its memory
                 "cd '" + std::string(folder) +
-                "' && rm -f sheet.png && montage -font DejaVu-Sans -pointsize 20 -label '%t' "
-                "[0-9]*.png -tile 6x -geometry '1024x>+10+10' sheet.png";
+                "' && rm -f sheet*.png && printf '%s\\0' *.png | xargs -0 -n 48 sh -c '"
+                "montage -font DejaVu-Sans -pointsize 20 -label %t \"$@\" "
+                "-tile 6x -geometry \"1024x>+10+10\" \"sheet ${1%% *}.png\"' sh";
             EXPECT_EQ(std::system(command.c_str()), 0);
         }
     }

@@ -5,7 +5,7 @@
 // Opens every window, menu and dialog in each of its states, and looks whether a text is cut off. To see them
 // all on one sheet:
 //
-//   mkdir /tmp/sheet; SHEET=/tmp/sheet build/dev/tools/window_sheet        # makes /tmp/sheet/sheet.png
+//   mkdir /tmp/sheet; SHEET=/tmp/sheet build/dev/tools/window_sheet        # and "sheet 101.png" ...
 //
 // The screen is a small one, unless SCREEN says something else: SCREEN=1920x1080. Only some:
 // --gtest_filter=*menus*
