@@ -14,7 +14,7 @@ namespace {
 GtkWidget* cut_text(GtkWidget* item, const string_t& text) {
     constexpr int most_letters = 60;
     GtkLabel* const label = GTK_LABEL(gtk_bin_get_child(GTK_BIN(item)));
-    if (text.length() > most_letters) {
+    if (g_utf8_strlen(text.c_str(), -1) > most_letters) {
         gtk_label_set_ellipsize(label, PANGO_ELLIPSIZE_END);
         gtk_label_set_max_width_chars(label, most_letters);
     }
