@@ -2,22 +2,29 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/format.h"
+
 namespace app {
 namespace {
+
+constexpr uint32_t rights = all_permissions.size();
+
+string_t number(uint32_t value) {
+    return string_format("%08x", value);
+}
 
 // Other versions and stored settings rely on it.
 TEST(permission_profile, has_a_fixed_text_form) {
     permission_profile_t profile;
-    const string_t zero_words(128, '0'), flags(32, '0'), tail(48, '0');
+    const string_t zero_words = number(4 * rights) + string_t(8 * rights, '0'), tail(48, '0');
     EXPECT_EQ(profile_to_text(profile),
-              "0000000000000040" + zero_words + "00000010" + flags + "00000040" + zero_words + tail);
+              "00000000" + zero_words + number(rights) + string_t(2 * rights, '0') + zero_words + tail);
 
     profile.name = "ab";
     profile.values[permission_id_t::input] = permission_value_t::on;
     profile.enabled = permission_value_t::unset;
     const string_t text = profile_to_text(profile);
-    EXPECT_TRUE(text.starts_with("0000000261620000004001000000"
-                                 "00000000"));
+    EXPECT_TRUE(text.starts_with("000000026162" + number(4 * rights) + "0100000000000000"));
     EXPECT_EQ(text.substr(text.length() - 48), "00000002" + string_t(40, '0'));
 }
 
@@ -45,11 +52,11 @@ TEST(permission_profile, is_read_from_a_newer_program) {
     profile.values = permission_values_t(permission_value_t::on);
     profile.enabled = permission_value_t::on;
     std::string text(profile_to_text(profile).view());
-    const size_t values = text.find("00000040"), fixed = values + 8 + 16 * 8;
-    const size_t changeable = fixed + 8 + 16 * 2;
-    text.insert(changeable + 8, "01000000").replace(changeable, 8, "00000044");
-    text.insert(fixed + 8, "01").replace(fixed, 8, "00000011");
-    text.insert(fixed, "01000000").replace(values, 8, "00000044");
+    const size_t values = text.find(number(4 * rights)), fixed = values + 8 + 8 * rights;
+    const size_t changeable = fixed + 8 + 2 * rights;
+    text.insert(changeable + 8, "01000000").replace(changeable, 8, number(4 * rights + 4));
+    text.insert(fixed + 8, "01").replace(fixed, 8, number(rights + 1));
+    text.insert(fixed, "01000000").replace(values, 8, number(4 * rights + 4));
     const auto read = profile_from_text(text);
     ASSERT_TRUE(read);
     EXPECT_EQ(read->values, profile.values);
@@ -67,8 +74,8 @@ TEST(permission_profile, is_not_read_from_any_other_text) {
     const string_t name = "00000007537570706f7274";
     ASSERT_TRUE(text.starts_with(name));
     const string_t rest = text.substr(name.length() + 8);
-    EXPECT_TRUE(profile_from_text(name + "00000040" + rest));
-    EXPECT_FALSE(profile_from_text(name + "0000003c" + rest)); // 15 values
+    EXPECT_TRUE(profile_from_text(name + number(4 * rights) + rest));
+    EXPECT_FALSE(profile_from_text(name + number(4 * rights - 4) + rest)); // one is missing
     EXPECT_FALSE(profile_from_text("ffffffff" + text.substr(8)));
     EXPECT_FALSE(profile_from_text("Support"));
 

@@ -27,10 +27,11 @@ enum class permission_id_t : uint32_t {
     restart,
     sysinfo,
     user_pointer,
+    count, // of those above
 };
 
 constexpr std::array all_permissions = [] {
-    std::array<permission_id_t, 16> ids{};
+    std::array<permission_id_t, static_cast<size_t>(permission_id_t::count)> ids{};
     for (uint32_t number = 0; number < ids.size(); ++number)
         ids[number] = permission_id_t{number};
     return ids;

@@ -5,7 +5,7 @@
 namespace app {
 namespace {
 
-constexpr auto no_permission = permission_id_t{16};
+constexpr auto no_permission = permission_id_t::count;
 
 TEST(permissions, have_the_names_of_the_time_before_profiles) {
     const struct {
