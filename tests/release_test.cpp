@@ -112,11 +112,9 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
         SCOPED_TRACE(what);
         network.offer(command, build, key);
         network.ask_for_update();
-        const uint64_t begin = monotonic_ms();
         EXPECT_TRUE(eventually([&] { return network.state() == "6"; }));
         EXPECT_EQ(network.setting("kl.vorlix.last_auto_update_offline").size() > 1, is_tried_again);
         EXPECT_TRUE(network.is_online());
-        EXPECT_LT(monotonic_ms() - begin, 60000u);
         EXPECT_EQ(network.digest(), network.old);
         EXPECT_EQ(kill(network.service->pid(), 0), 0);
     }

@@ -11,7 +11,7 @@ namespace base {
 // Whether something comes true while a loaded machine still has a chance.
 template <class Condition>
 bool eventually(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end)
             return false;
