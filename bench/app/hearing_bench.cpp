@@ -17,6 +17,7 @@
 // These have short names, which the others use for their own things.
 #include "../../tests/test_pair.h"
 #include "channels/files/files.h"
+#include "thin_road.h"
 
 namespace app {
 namespace {
@@ -191,7 +192,7 @@ void show_video(const std::string& display) {
 // Somebody who listens, and fetches a file meanwhile.
 void listen(test_frontend_t& frontend, bool has_file) {
     test_view_t view;
-    auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+    auto session = frontend.call(view, {.address = thin_road_t::host_address, .password = password});
     EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
     std::atomic<int> opened = 0;
     file_call_t here, there;
@@ -213,10 +214,7 @@ void listen(test_frontend_t& frontend, bool has_file) {
 void speech(benchmark::State& state, bool has_others) {
     setenv("LC_ALL", "C.UTF-8", 1);
     pair_t pair("kl.security.permission_profiles._default.permissions.file_manager=1\\n");
-    for (const computer_t* const computer : {&pair.viewer, &pair.host})
-        computer->machine.output(
-            "tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 2mbit "
-            "burst 8k latency 50ms");
+    const thin_road_t road(pair.viewer.machine, pair.host.machine);
     pair.host.machine.output("mkdir -p /tmp/from && head -c 50000000 /dev/urandom >/tmp/from/file", anna);
     const test_speaker_t host_speaker(pair.host.machine), viewer_speaker(pair.viewer.machine);
     const auto here = host_speaker.ear(), there = viewer_speaker.ear();

@@ -8,6 +8,7 @@ openssh-server. */
 #include "../../tests/test_pair.h"
 #include "../../tests/test_people.h"
 #include "channels/files/files.h"
+#include "thin_road.h"
 
 // Its macros have short names.
 #include <X11/extensions/XTest.h>
@@ -219,18 +220,16 @@ void type(benchmark::State& state, bool has_text) {
     setenv("LC_ALL", "C.UTF-8", 1);
     log_set_file_path("/dev/null");
     person_t viewer, host;
-    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    const thin_road_t road(viewer.machine, host.machine);
     viewer.open_window();
     host.open_window();
-    viewer.call(host.own_address());
+    host.own_address();
+    viewer.call(thin_road_t::host_address);
     host.desktop.click("Accept");
     viewer.wait_until_in();
     const child_process_t paper =
         host.start({"xterm", "-T", "paper", "-e", "stty raw -echo; exec cat >/tmp/text"});
     host.desktop.wait_for_window("paper");
-    for (const person_t* const person : {&viewer, &host})
-        person->machine.output("tc qdisc add dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate 2mbit "
-                               "burst 8k latency 50ms");
     const auto sent = [&] {
         return std::stoll(viewer.machine.output("awk '/cable/ {print $10}' /proc/net/dev"));
     };
