@@ -189,10 +189,10 @@ TEST(channel_stream, lets_no_channel_hold_up_another_for_ever) {
     run_in_fiber([] {
         const ends_t ends;
         for (int i = 0; i < 4; ++i)
-            ends.write(std::string(4096, '2'), 2);
+            ends.write(std::string(2048, '2'), 2);
         ends.write("waits", 7);
         for (int i = 0; i < 20; ++i)
-            ends.write(std::string(4096, '2'), 2);
+            ends.write(std::string(2048, '2'), 2);
         ends.write("first", 0);
         std::string order;
         uint32_t packet = 0;

@@ -6,9 +6,8 @@ namespace vorlix {
 
 namespace {
 
-constexpr uint32_t blocks_per_window = 3;     // so one is made while another leaves
-constexpr uint32_t min_block_size = 4096;     // bytes: below it, the heads of packets and records count
-constexpr uint32_t max_block_size = 52 << 10; // bytes: a packet of one block fits a length of 16 bits
+constexpr uint32_t blocks_per_window = 6; // a key waits for the one that is leaving
+constexpr uint32_t min_block_size = 2048; // bytes: below it, the heads of packets and records count
 
 // Only a row of full blocks tells what the line carries: between others it has waited for us.
 constexpr double full_part = 0.9;         // of a block, as a record's end may leave a rest
@@ -18,7 +17,7 @@ constexpr double worthwhile_gain = 1.025; // what a level must have brought, bey
 } // namespace
 
 uint32_t send_window_t::block_size() const {
-    return std::clamp(size() / blocks_per_window, min_block_size, max_block_size);
+    return std::max(size() / blocks_per_window, min_block_size);
 }
 
 uint32_t send_window_t::set_level(int32_t level) {

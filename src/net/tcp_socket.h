@@ -18,7 +18,7 @@ struct socket_options_t {
     bool keep_alive = true;
     bool share_port = false;
     bool no_delay = true;
-    uint32_t send_buffer = 4096;         // written, but not sent yet
+    uint32_t send_buffer = 4096;         // written, but not sent yet: 16 ms of a line with 2 Mbit/s
     uint32_t keep_alive_idle_ms = 10000; // both count in whole seconds, at least one
     uint32_t keep_alive_interval_ms =
         2000; // until ten probes have no answer: after 30 s the other end is gone
