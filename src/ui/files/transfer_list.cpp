@@ -145,7 +145,8 @@ void transfer_list_t::show(const transfer_t& transfer) {
         }
         items_.push_back({.key = ++last_key_, .id = transfer.id});
         update(items_.back(), transfer);
-        return show_items();
+        show_items();
+        return view_.select(view_.count() - 1); // somebody wants to see what he has begun
     }
     update(*found, transfer);
     view_.redraw_tile(static_cast<uint32_t>(found - items_.begin()));
