@@ -22,8 +22,9 @@ using vorlix::test_machine_t;
 
 class person_t {
 public:
-    explicit person_t(test_desktop_t::server_t server = test_desktop_t::server_t::plain)
-        : desktop(desktop_of(machine, server)) {
+    explicit person_t(test_desktop_t::server_t server = test_desktop_t::server_t::plain,
+                      extent_t screen = {1024, 768})
+        : desktop(desktop_of(machine, server, screen)) {
         machine.connect_screen(desktop);
         desktop.start_window_manager();
         machine.output("umask 077; mkdir ~/.kelvane; echo kl.ui.install.new_update=" +
@@ -159,13 +160,14 @@ private:
     static constexpr uint32_t user = test_machine_t::anna;
 
     // Its folder is one that the machine's programs see, too.
-    static test_desktop_t desktop_of(const test_machine_t& machine, test_desktop_t::server_t server) {
+    static test_desktop_t desktop_of(const test_machine_t& machine, test_desktop_t::server_t server,
+                                     extent_t screen) {
         struct folder_t {
             explicit folder_t(const std::string& path) { setenv("TMPDIR", path.c_str(), 1); }
             ~folder_t() { unsetenv("TMPDIR"); }
         };
         const folder_t folder(machine.file("/tmp"));
-        return test_desktop_t({1024, 768}, server);
+        return test_desktop_t(screen, server);
     }
     // A backend that starts another program, or ends, has a twin for a moment, which has no window.
     std::string for_callers_window(const std::string& command) const {

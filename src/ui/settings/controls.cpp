@@ -46,10 +46,13 @@ setting_options_t<T>::setting_options_t(const settings_place_t& place, const str
                                         const std::vector<option_t>& options)
     : column_t({.spacing = 10}), setting_(place, key, {this, &setting_options_t::show}) {
     for (const option_t& option : options) {
-        options_.emplace_back(
-            option.value, std::make_unique<radio_option_t>(option.text, group_, [this, value = option.value] {
-                setting_.set(value);
-            }));
+        options_.emplace_back(option.value,
+                              std::make_unique<radio_option_t>(
+                                  option.text, group_, [this, value = option.value, chosen = option.chosen] {
+                                      setting_.set(value);
+                                      if (chosen)
+                                          chosen();
+                                  }));
         options_.back().second->set_tooltip(option.tooltip);
         add(*options_.back().second);
     }
@@ -99,8 +102,11 @@ setting_entry_t<T>::setting_entry_t(const settings_place_t& place, const string_
     on_enter({this, &setting_entry_t::store});
     on_escape({this, &setting_entry_t::forget});
     on_focus([this](bool has_it) {
-        if (!has_it)
-            store();
+        if (has_it)
+            return;
+        store();
+        if (left_)
+            left_();
     });
     show();
 }

@@ -71,6 +71,7 @@ public:
         T value;
         string_t text;
         string_t tooltip = {};
+        callable_t<void()> chosen = {}; // by the user, here
     };
     setting_options_t(const settings_place_t& place, const string_t& key,
                       const std::vector<option_t>& options);
@@ -116,6 +117,7 @@ public:
     bool is_typed() const { return is_typed_; }
     void store();                                                             // what is typed
     void on_typing(callable_t<void()> call) { on_typing_ = std::move(call); } // is_typed() may have changed
+    void on_leave(callable_t<void()> left) { left_ = std::move(left); }       // after store()
 
 private:
     void show();
@@ -124,7 +126,7 @@ private:
     const form_t form_;
     bool is_typed_ = false;
     bool is_showing_ = false;
-    callable_t<void()> on_typing_;
+    callable_t<void()> on_typing_, left_;
     watched_setting_t<T> setting_;
 };
 

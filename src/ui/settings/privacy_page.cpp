@@ -17,19 +17,21 @@ enum preview_t : uint32_t { screen = 0, wallpaper = 1, nothing = 3 };
 } // namespace
 
 privacy_page_t::privacy_page_t(const settings_place_t& place)
-    : settings_page_t(place),
-      name_kind_(place, "kl.privacy.name.show",
-                 {{of_account, tr("kl.cfg.priv.name.acc")}, {own, tr("kl.cfg.priv.name.user")}}),
+    : settings_page_t(place), name_kind_(place, "kl.privacy.name.show",
+                                         {{of_account, tr("kl.cfg.priv.name.acc")},
+                                          {own,
+                                           tr("kl.cfg.priv.name.user"),
+                                           {},
+                                           [this] {
+                                               name_.set_visible(true);
+                                               name_.grab_focus();
+                                           }}}),
       shown_name_(place, "kl.privacy.name.show", [this] { name_.set_visible(shown_name_.get() == own); }),
-      name_(place, "kl.privacy.name", {}, {.read = [this](const string_t& name) -> std::optional<string_t> {
-                if (name.is_empty()) // nobody is called so
-                    shown_name_.set(of_account);
-                return name;
-            }}),
-      picture_(place), preview_(place, "kl.privacy.bkgnd.show",
-                                {{nothing, tr("kl.cfg.priv.bkgnd.none")},
-                                 {screen, tr("kl.cfg.priv.bkgnd.scrshot")},
-                                 {wallpaper, tr("kl.cfg.priv.bkgnd.acc")}}),
+      name_(place, "kl.privacy.name", {}), picture_(place),
+      preview_(place, "kl.privacy.bkgnd.show",
+               {{nothing, tr("kl.cfg.priv.bkgnd.none")},
+                {screen, tr("kl.cfg.priv.bkgnd.scrshot")},
+                {wallpaper, tr("kl.cfg.priv.bkgnd.acc")}}),
       previewed_(place, "kl.privacy.bkgnd.show", {this, &privacy_page_t::show_preview}),
       preview_picture_(place.application), screenshots_(place, {.choice_key = "kl.privacy.scrshot.path_cfg",
                                                                 .folder_key = "kl.privacy.scrshot.path",
@@ -44,6 +46,10 @@ privacy_page_t::privacy_page_t(const settings_place_t& place)
                     .custom = tr("kl.cfg.priv.chat.user")}) {
     const auto is_on = [&place](const char* key) { return place.settings.read_bool(key).value_or(false); };
     name_.set_visible(shown_name_.get() == own);
+    name_.on_leave([this] {
+        if (name_.text().is_empty()) // nobody is called so
+            shown_name_.set(of_account);
+    });
     name_field(name_, tr("kl.cfg.priv.name"));
     add(section(tr("kl.cfg.priv.name"), name_kind_, indented(name_)),
         section(tr("kl.cfg.priv.image"), picture_));
