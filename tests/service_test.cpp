@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +11,7 @@
 #include <sstream>
 #include <string>
 
+#include "base/threads/waitable.h"
 #include "net/test_network.h"
 
 // The service is there when somebody needs it, and goes unseen. The windows are those of test_program.cpp.
@@ -93,6 +96,21 @@ TEST_F(service, belongs_to_its_installation) {
     const child_process_t common = machine().start({.arguments = {TEST_PROGRAM, "--service"}});
     EXPECT_TRUE(base::eventually(
         [&] { return open_window(test_machine_t::ben) == open_window(test_machine_t::anna); }));
+}
+
+// Whoever starts it by systemctl asks it something in the next line of the same script.
+TEST_F(service, tells_systemd_when_it_answers) {
+    const std::string path = machine().file("/run/notify");
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    path.copy(address.sun_path, sizeof(address.sun_path) - 1);
+    const base::fd_handle_t systemd(socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(bind(systemd.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)), 0);
+    const child_process_t common =
+        machine().start({.arguments = {PROGRAM, "--service"}, .environment = {"NOTIFY_SOCKET=/run/notify"}});
+    char message[16] = {};
+    EXPECT_GT(recv(systemd.fd(), message, sizeof(message) - 1, 0), 0);
+    EXPECT_STREQ(message, "READY=1");
+    EXPECT_EQ(machine().output("echo secret | " PROGRAM " --set-password"), "");
 }
 
 TEST_F(service, passes_on_changed_settings) {

@@ -1,6 +1,11 @@
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
+
+#include <cstddef>
+#include <cstdlib>
 
 #include "actor/scheduler.h"
 #include "app/administrator.h"
@@ -36,6 +41,25 @@ void let_go_of_output() {
         dup2(nowhere.fd(), standard);
 }
 
+// systemd waits for it: whoever has started the service can ask it something at once.
+void tell_ready() {
+    const char_view_t path = std::getenv("NOTIFY_SOCKET") ? std::getenv("NOTIFY_SOCKET") : "";
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (path.empty() || path.size() >= sizeof(address.sun_path))
+        return;
+    path.copy(address.sun_path, path.size());
+    if (path[0] == '@') // a name without a file
+        address.sun_path[0] = '\0';
+    constexpr char_view_t message = "READY=1";
+    const fd_handle_t socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sendto(socket.fd(),
+           message.data(),
+           message.size(),
+           MSG_NOSIGNAL,
+           reinterpret_cast<const sockaddr*>(&address),
+           offsetof(sockaddr_un, sun_path) + path.size());
+}
+
 // Whoever looks for the service finds it when it has its settings, and waits for the rest. It ends in the
 // reverse order.
 int serve(const process_start_t& start, const role_t& role, const callable_t<void(app_controller_t&)>& beside,
@@ -69,6 +93,7 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     settings.save_on(disk);
     if (!socket.open())
         return 1;
+    tell_ready();
 
     fiber::scheduler_t scheduler;
     fiber::fiber_create(scheduler, [&] {

@@ -30,7 +30,7 @@ void complain(const char* text) {
 
 string_t find_distribution() {
     std::array<char, 511> line = {};
-    if (FILE* const tool = popen("lsb_release -d", "re")) {
+    if (FILE* const tool = popen("lsb_release -d 2>/dev/null", "re")) {
         std::fgets(line.data(), line.size(), tool);
         pclose(tool);
     }
