@@ -113,6 +113,7 @@ TEST(command_line, finds_the_address_in_what_users_and_links_say) {
         {"--connect alice@office", "alice@office"},
         {"10.0.0.1:7070", "10.0.0.1:7070"},
         {"kelvane:123456789", "123456789"},
+        {"kelvane:my-kelvane:7071:", "my-kelvane:7071"},
         {"KELVANE://123456789", "123456789"},
         {"kelvane:123456789:c2VjcmV0", "123456789", "c2VjcmV0"},
         {"work\\office\\alice@office", "alice@office"},

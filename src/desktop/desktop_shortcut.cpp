@@ -11,6 +11,7 @@
 #include "base/files/file_update.h"
 #include "base/files/paths.h"
 #include "base/processes/process.h"
+#include "base/text/ascii.h"
 #include "base/text/display_text.h"
 #include "base/text/format.h"
 
@@ -37,8 +38,11 @@ string_t quoted(char_view_t argument) {
     return text;
 }
 
-// What the program would take for something else is named as an address.
+// What the program would take for something else is named as an address. "office-kelvane:7071" would be a
+// link to 7071: in a link of its own, which ends with an empty password, it is a computer and its port.
 string_t arguments_for(const string_t& address) {
+    if (ascii_to_lower(address).find("kelvane:") != string_t::not_found)
+        return " " + quoted("kelvane:" + address + ":");
     const bool is_other = address.starts_with("--") || address.ends_with(".kelvane");
     return (is_other ? " --connect " : " ") + quoted(address);
 }

@@ -87,6 +87,7 @@ TEST_F(desktop_shortcut, calls_its_computer) {
         {{"", "10.0.0.1", "", 0}, "0.desktop", "10.0.0.1", {"10.0.0.1"}},
         {{"a\nExec=b", "--settings", "", 1}, "1.desktop", "a\nExec=b", {"--connect", "--settings"}},
         {{"", "pc.kelvane", "", 2}, "2.desktop", "pc.kelvane", {"--connect", "pc.kelvane"}},
+        {{"", "my-kelvane:7071", "", 3}, "3.desktop", "my-kelvane:7071", {"kelvane:my-kelvane:7071:"}},
     };
     for (const auto& each : cases) {
         each.shortcut.save("");
@@ -94,13 +95,15 @@ TEST_F(desktop_shortcut, calls_its_computer) {
         EXPECT_EQ(opened.name, each.name);
         EXPECT_EQ(opened.arguments, each.arguments) << each.name;
     }
-    EXPECT_EQ(files(), (strings_t{"0.desktop", "1.desktop", "123456789.desktop", "2.desktop"}));
+    EXPECT_EQ(files(), (strings_t{"0.desktop", "1.desktop", "123456789.desktop", "2.desktop", "3.desktop"}));
 }
 
-// An address book may be shared with anybody.
+// An address book may be shared with anybody. ROUNDS is how many texts are tried.
 TEST_F(desktop_shortcut, takes_any_text_for_a_name_or_an_address) {
-    constexpr const char* pieces[] = {"\"", "'", "`", "$", "(", ")", "%", "%u", "\\", "\n", "\t", "\r",
-                                      " ",  ";", "&", "=", "[", "]", "#", "s",  "-",  "ö",  "|",  "a"};
+    constexpr const char* pieces[] = {"\"", "'",  "`", "$", "(",    ")",    "%",  "%u", "\\", "\n",
+                                      "\t", "\r", " ", ";", "&",    "=",    "[",  "]",  "#",  "s",
+                                      "-",  "ö",  "|", "a", "\x01", "\x7f", "--", "/",  ":",  "<",
+                                      ">",  "*",  "?", "~", "{",    "}",    "!"};
     std::minstd_rand random(56); // NOLINT: the same texts each time
     const auto text = [&] {
         std::string all;
@@ -108,7 +111,8 @@ TEST_F(desktop_shortcut, takes_any_text_for_a_name_or_an_address) {
             all += pieces[random() % std::size(pieces)];
         return all;
     };
-    for (int i = 0; i < 30; ++i) {
+    const char* const rounds = std::getenv("ROUNDS");
+    for (int i = rounds ? std::atoi(rounds) : 30; i > 0; --i) {
         const std::string name = text(), address = text();
         desktop_shortcut_t{name, address, "", 7}.save("");
         const opened_t opened = open("7.desktop");
