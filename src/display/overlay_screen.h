@@ -34,7 +34,7 @@ public:
     void add_listener(callable_t<void()> listener);
     void remove_listener(const void* bound_object); // it isn't running any more when this returns
 
-    void keep_clear(unsigned long window, bool on); // while it can be seen. Any thread
+    void keep_clear(unsigned long window, bool on); // what can be seen of it. Any thread
 
 private:
     friend class overlay_window_t;
@@ -52,7 +52,7 @@ private:
     const log_source_t log_{"overlay screen"};
     x_dispatcher_t& x11_;
     std::atomic<bool> is_composited_ = false;
-    unsigned long compositor_atom_ = 0;
+    unsigned long compositor_atom_ = 0, opacity_atom_ = 0;
     int selection_event_ = 0;
 
     // Only their thread touches what follows.
@@ -61,11 +61,11 @@ private:
     std::vector<unsigned long> clear_windows_;
     std::vector<rect_t> clear_places_;
     std::vector<unsigned long> above_; // that have stayed above the overlays, though these were raised
-    uint32_t raises_ = 0;
+    uint32_t raises_ = 0;              // lately
     stopwatch_t since_raises_;
     stopwatch_t since_look_;
     bool is_looking_soon_ = false;
-    timer_thread_t timer_;
+    timer_thread_t timer_, next_raise_;
     msg_port_t port_;
 };
 

@@ -5,6 +5,7 @@
 #include <cairo.h>
 
 #include <atomic>
+#include <deque>
 
 namespace app {
 namespace {
@@ -63,6 +64,16 @@ TEST_F(overlay, covers_its_shape_above_all_and_takes_no_click) {
     EXPECT_TRUE(becomes({150, 150}, "#00FF00"));
 }
 
+TEST_F(overlay, stays_above_however_many_windows_come) {
+    show();
+    std::deque<test_program_window_t> windows;
+    for (int i = 0; i < 8; ++i) {
+        windows.emplace_back(desktop_, rect_t(0, 0, 640, 480), 0x0000ff);
+        sleep_ms(20); // it has looked
+    }
+    EXPECT_TRUE(becomes({150, 150}, "#FF0000"));
+}
+
 TEST_F(overlay, stays_off_windows_that_are_kept_clear) {
     test_program_window_t decision(desktop_, {50, 50, 150, 150}, 0x00ff00);
     x11_.send([&] { screen_.keep_clear(decision.id(), true); });
@@ -72,6 +83,12 @@ TEST_F(overlay, stays_off_windows_that_are_kept_clear) {
     decision.move_to({110, 110});
     EXPECT_TRUE(becomes({160, 160}, "#00FF00"));
     EXPECT_TRUE(becomes({105, 105}, "#FF0000"));
+    {
+        const test_program_window_t above(desktop_, {150, 150, 20, 20}, 0x0000ff); // hides a part of it
+        EXPECT_TRUE(becomes({160, 160}, "#FF0000"));
+        EXPECT_TRUE(becomes({140, 160}, "#00FF00"));
+    }
+    EXPECT_TRUE(becomes({160, 160}, "#00FF00"));
     x11_.send([&] { screen_.keep_clear(decision.id(), false); });
     EXPECT_TRUE(becomes({160, 160}, "#FF0000"));
 }
