@@ -21,6 +21,10 @@ constexpr int32_t pixels_at_once = 8192; // that the X server gets before it has
 constexpr size_t most_drawings = 1000, most_points = 100'000, most_bytes = 32 << 20;
 constexpr size_t most_points_of_one = 5000; // a longer line goes on as another one
 
+int32_t pixels_of(const rect_t& area) {
+    return area.width() * area.height();
+}
+
 } // namespace
 
 drawing_board_t::drawing_board_t(overlay_screen_t& overlays, screen_t& screen)
@@ -166,9 +170,9 @@ void drawing_board_t::paint() {
     if (!window_)
         changed_.clear();
     for (int32_t pixels = 0; !changed_.empty() && time.elapsed() < frame_us;) {
-        const auto next = changed_.extract(changed_.begin());
-        paint_part(next.key(), next.mapped());
-        pixels += next.mapped().width() * next.mapped().height();
+        const rect_t area = take_changes();
+        paint_part(area);
+        pixels += pixels_of(area);
         if (pixels < pixels_at_once)
             continue;
         window_->wait_until_painted();
@@ -178,6 +182,20 @@ void drawing_board_t::paint() {
         return;
     is_painting_ = true;
     next_paint_.schedule(0);
+}
+
+// Neighbours together: for each piece, a compositing manager has as much to do as for a larger one.
+rect_t drawing_board_t::take_changes() {
+    rect_t area = changed_.extract(changed_.begin()).mapped();
+    std::erase_if(changed_, [&](const auto& change) {
+        const rect_t both = rect_union(area, change.second);
+        const int32_t most = std::min(2 * (pixels_of(area) + pixels_of(change.second)), pixels_at_once);
+        const bool is_taken = pixels_of(both) <= most;
+        if (is_taken)
+            area = both;
+        return is_taken;
+    });
+    return area;
 }
 
 // Nobody waits for a viewer who draws more than can be traced.
@@ -276,28 +294,33 @@ void drawing_board_t::fit_window() {
     window_->show(true);
 }
 
-void drawing_board_t::paint_part(tile_t tile, const rect_t& area) {
+void drawing_board_t::paint_part(const rect_t& area) {
     const std::unique_ptr<cairo_surface_t, decltype(&cairo_surface_destroy)> image(
         cairo_image_surface_create(CAIRO_FORMAT_ARGB32, area.width(), area.height()), &cairo_surface_destroy);
     const std::unique_ptr<cairo_t, decltype(&cairo_destroy)> painter(cairo_create(image.get()),
                                                                      &cairo_destroy);
+    const auto paint_tile = [&](const drawing_t& drawing, tile_t tile) {
+        const drawing_t::coverage_t* const coverage = drawing.coverage(tile);
+        if (!coverage)
+            return;
+        const color_t color = drawing.color();
+        cairo_set_source_rgba(painter.get(), color.red_f(), color.green_f(), color.blue_f(), color.alpha_f());
+        cairo_surface_t* const mask =
+            cairo_image_surface_create_for_data(const_cast<uint8_t*>(coverage->data()), // it only reads
+                                                CAIRO_FORMAT_A8,
+                                                tile_t::size,
+                                                tile_t::size,
+                                                tile_t::size);
+        const point_t at = tile.place().top_left() - area.top_left();
+        cairo_mask_surface(painter.get(), mask, at.x, at.y);
+        cairo_surface_destroy(mask);
+    };
     for (const auto& [viewer, layer] : layers_) {
         for (const drawing_t& drawing : layer.drawings) {
-            const drawing_t::coverage_t* const coverage = drawing.coverage(tile);
-            if (!coverage)
-                continue;
-            const color_t color = drawing.color();
-            cairo_set_source_rgba(
-                painter.get(), color.red_f(), color.green_f(), color.blue_f(), color.alpha_f());
-            cairo_surface_t* const mask =
-                cairo_image_surface_create_for_data(const_cast<uint8_t*>(coverage->data()), // it only reads
-                                                    CAIRO_FORMAT_A8,
-                                                    tile_t::size,
-                                                    tile_t::size,
-                                                    tile_t::size);
-            cairo_mask_surface(
-                painter.get(), mask, tile.place().left - area.left, tile.place().top - area.top);
-            cairo_surface_destroy(mask);
+            for (int32_t row = area.top / tile_t::size; row * tile_t::size < area.bottom; ++row) {
+                for (int32_t column = area.left / tile_t::size; column * tile_t::size < area.right; ++column)
+                    paint_tile(drawing, {row, column});
+            }
         }
     }
     window_->paint(image.get(), area.top_left());

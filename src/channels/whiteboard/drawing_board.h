@@ -48,7 +48,8 @@ private:
     void shrink_shape();
     tile_set_t covered_tiles() const;
     void fit_window();
-    void paint_part(tile_t tile, const rect_t& area);
+    rect_t take_changes(); // some of those that are to be painted
+    void paint_part(const rect_t& area);
 
     const log_source_t log_{"drawing board"};
     overlay_screen_t& overlays_;
