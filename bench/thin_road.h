@@ -18,7 +18,7 @@ public:
             "tc qdisc add dev $cable root tbf rate 2mbit burst 4k latency 100ms; done");
         // A packet leaves as it would through a real card: not many as one.
         const std::string usual =
-            "sysctl -wq net.ipv4.tcp_congestion_control=cubic; for cable in "
+            "for cable in "
             "$(ip -br link | grep -o '^cable[0-9]*'); do ip link set $cable gso_max_segs 1; done; "
             "ip route add ";
         viewer.output(usual + "10.4.0.0/24 via 10.3.0.2");

@@ -87,8 +87,10 @@ void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
         return;
     learn(after);
     delay_ += count - (before - level());
-    in_newest_ += out.size();
-    known_ += out.size();
+    if (can_learn()) {
+        in_newest_ += out.size();
+        known_ += out.size();
+    }
 }
 
 // How many samples it has played. What comes next may be too late for the next call, so there is always
@@ -113,9 +115,8 @@ size_t sound_buffer_t::play(std::span<sound_sample_t> out) {
     waiting_.erase(waiting_.begin(), waiting_.begin() + done);
     place_ -= static_cast<double>(done);
     if (breaks_off) {
-        const bool is_over = silent_ >= samples(pause);
-        state_ = is_over ? state_t::waits : state_t::is_late;
-        if (is_over)
+        state_ = is_silent() ? state_t::waits : state_t::is_late;
+        if (is_silent())
             forget(need());
     }
     return count;
@@ -140,8 +141,13 @@ sound_buffer_t::value_t sound_buffer_t::value_at(double place) const {
 
 // --- How much has to wait
 
+// Nothing of the line from a silence: it may end without a word, and then all that waited is played.
+bool sound_buffer_t::can_learn() const {
+    return state_ == state_t::is_late || (state_ == state_t::plays && !is_silent());
+}
+
 void sound_buffer_t::learn(double left) {
-    if (state_ == state_t::waits)
+    if (!can_learn())
         return;
     if (static_cast<double>(in_newest_) >= samples(period)) {
         std::shift_right(periods_.begin(), periods_.end(), 1);
@@ -174,6 +180,10 @@ double sound_buffer_t::need() const {
     const period_t all = seen();
     const double varied = known_ > 0 ? all.most - all.least + samples(spare) : 0;
     return std::min(has_seen_enough() ? varied : std::max(varied, last_need_), samples(most_need));
+}
+
+bool sound_buffer_t::is_silent() const {
+    return static_cast<double>(silent_) >= samples(pause);
 }
 
 double sound_buffer_t::spare_level() const {

@@ -48,11 +48,13 @@ private:
 
     double samples(double ms) const { return ms * rate_ / 1000; }
     double level() const { return static_cast<double>(waiting_.size()) - place_; }
+    bool is_silent() const;     // for a while
     double spare_level() const; // that can be played before it has to fade out
     period_t seen() const;
     bool has_seen_enough() const;
     double need() const;    // that a sound can begin
     double surplus() const; // below 0 where too little waits
+    bool can_learn() const;
     void learn(double left);
     void forget(double need);
     void cut(double count);

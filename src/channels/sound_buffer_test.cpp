@@ -118,5 +118,23 @@ TEST(sound_buffer, plays_a_short_sound_whole) {
     }
 }
 
+// The silence behind a sound isn't sent for long. That its end brings nothing more makes no line a bad one.
+TEST(sound_buffer, begins_each_sound_as_soon_as_the_first) {
+    sound_buffer_t buffer(rate);
+    for (double start = 0; start < 60'000; start += 1000) {
+        double heard = 1000;
+        for (double at = 0; at < 1000; at += 10) {
+            const int16_t value = at < 300 ? 8000 : 0;
+            if (at < 800 && std::fmod(at, 20) == 0)
+                buffer.put(std::vector<sound_sample_t>(frame, {value, value}), start + at);
+            std::vector<sound_sample_t> out(frame / 2);
+            buffer.take(out, start + at + 1);
+            if (out.back().left > 4000)
+                heard = std::min(heard, at);
+        }
+        EXPECT_LE(heard, 50) << start / 1000;
+    }
+}
+
 } // namespace
 } // namespace app
