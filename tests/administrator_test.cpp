@@ -125,6 +125,17 @@ TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
     EXPECT_EQ(find(), process);
 }
 
+// Without polkit, and without a bus on which it could be.
+TEST_F(administrator, types_a_command_where_nothing_asks_him) {
+    person_t anna;
+    const child_process_t service = anna.machine.start(
+        {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"}});
+    ASSERT_TRUE(eventually([&] { return anna.machine.output(PROGRAM " --get-id") == "0"; }));
+    const child_process_t window = anna.start({PROGRAM, "--settings:security"});
+    anna.desktop.click("Unlock Security Settings ...");
+    anna.desktop.wait_for("sudo " + std::string(PROGRAM) + " --admin-settings:security");
+}
+
 using owner = machines_test_t;
 
 TEST_F(owner, lets_others_in_by_a_password_from_the_moment_when_it_is_set) {

@@ -1,6 +1,7 @@
 #include "ui/settings/test_settings.h"
 
 #include <random>
+#include <set>
 
 #include "base/bytes/encodings.h"
 #include "base/crypto/secrets.h"
@@ -179,6 +180,50 @@ TEST_F(settings, tell_screen_readers_what_each_control_is) {
                         line.find(" for ") != std::string::npos ||
                         (line.find(" '") != std::string::npos && line.find(" ''") == std::string::npos))
                         << row.title << ": " << line;
+            });
+        }
+    });
+}
+
+// All that shows and can be clicked or written.
+void list_controls(GtkWidget* widget, gpointer found) {
+    if (!gtk_widget_get_mapped(widget) || !gtk_widget_is_sensitive(widget))
+        return;
+    if (g_object_get_data(G_OBJECT(widget), "control") || GTK_IS_ENTRY(widget))
+        static_cast<std::set<GtkWidget*>*>(found)->insert(widget);
+    if (GTK_IS_CONTAINER(widget))
+        gtk_container_forall(GTK_CONTAINER(widget), list_controls, found);
+}
+
+TEST_F(settings, are_reached_by_keys) {
+    show(interface);
+    store->put(layer_id_t::fixed, "kl.features.screen_frame", "true");
+    for (const char* const line : {"kl.security.acl_enabled", "kl.security.auto_disconnect.mode"})
+        store->write(layer_id_t::system, line, "1");
+    store->write(layer_id_t::user, "kl.privacy.name.show", "2");
+    use_windows([&](test_desktop_t&) {
+        for (const settings_row_t& row : settings_rows()) {
+            test_windows().thread.send([&] { show(row.number); });
+            sleep_ms(100); // it comes to the screen
+            test_windows().thread.send([&] {
+                GtkWidget* const window = window_widget();
+                std::set<GtkWidget*> left;
+                list_controls(window, &left);
+                EXPECT_GT(left.size(), 10u) << row.title;
+                gtk_window_set_focus(GTK_WINDOW(window), nullptr);
+                const auto go = [&](GtkDirectionType direction) {
+                    gtk_widget_child_focus(window, direction);
+                    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(window));
+                    return focus && left.erase(focus) > 0;
+                };
+                for (int i = 0; i < 100; ++i) { // the arrows lead through what belongs together
+                    if (go(GTK_DIR_TAB_FORWARD))
+                        while (go(GTK_DIR_DOWN)) {
+                        }
+                }
+                for (GtkWidget* const widget : left)
+                    ADD_FAILURE() << row.title << ": "
+                                  << atk_object_get_name(gtk_widget_get_accessible(widget));
             });
         }
     });
