@@ -238,6 +238,29 @@ TEST(message_dialog, is_closed_by_escape) {
     });
 }
 
+TEST(message_dialog, keeps_its_buttons_on_a_low_screen) {
+    test_windows();
+    string_t text;
+    for (uint32_t line = 1; line <= 80; ++line)
+        text.append_separated(string_format("Line %u", line), "\n");
+    dialog_area_t area(label("Behind"));
+    window_t window({.title = "test", .size = {600, 300}}, area);
+    window.show();
+    area.show_dialog(message_dialog({.title = "Done"}, text));
+    const int32_t desktop_height = gdk_screen_height();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto is_whole = [&] {
+            const auto ok = desktop.find("OK"), title = desktop.find("Done");
+            return ok && title && title->place.top >= 0 && ok->place.bottom <= desktop_height;
+        };
+        EXPECT_TRUE(eventually(is_whole));
+        if (const char* const folder = std::getenv("SHEET"))
+            desktop.save_screenshot(std::string(folder) + "/low.png");
+        desktop.click("OK");
+        desktop.wait_for("Behind");
+    });
+}
+
 TEST(menu, is_seen_over_a_white_window) {
     test_windows();
     menu_t menu({{.text = "Lock"}, {.text = "Restart"}});

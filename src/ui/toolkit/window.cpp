@@ -94,7 +94,7 @@ extent_t screen_size() {
     return pixels.scale_rounded(1 / ui_scale());
 }
 
-// No window is larger than its screen.
+// No window is larger than its screen, title and all.
 void window_t::on_size_request(GtkRequisition* needed) {
     GdkScreen* const screen = gtk_widget_get_screen(gtk());
     GdkWindow* const own = gtk_widget_get_window(gtk());
@@ -104,6 +104,12 @@ void window_t::on_size_request(GtkRequisition* needed) {
                                         : gdk_screen_get_primary_monitor(screen),
                                     &monitor);
     needed->width = std::min(needed->width, monitor.width);
+    constexpr int32_t highest_title = 100;
+    if (own && needed->height > monitor.height - highest_title) { // else nobody has to ask the X server
+        GdkRectangle frame;
+        gdk_window_get_frame_extents(own, &frame);
+        monitor.height -= std::clamp(frame.height - gdk_window_get_height(own), 0, highest_title);
+    }
     needed->height = std::min(needed->height, monitor.height);
 }
 
