@@ -235,6 +235,11 @@ TEST_F(tray, is_one_on_each_desktop_in_random_lives) {
                computer.count(computer.greeter, "--tray") == 0;
     };
     std::string story;
+    const auto check = [&] {
+        EXPECT_TRUE(eventually(is_right))
+            << seed << ": " << story << describe()
+            << computer.machine.output("ps -eo pid,user,lstart,args; tail -n 60 /var/log/kelvane.trace");
+    };
     for (int step = 0; step < steps && !HasFailure(); ++step) {
         const uint32_t user = random() % 2 ? computer.anna : computer.ben;
         const uint32_t action = random() % 8;
@@ -257,9 +262,9 @@ TEST_F(tray, is_one_on_each_desktop_in_random_lives) {
             computer.start_service();
         if (random() % 3)
             continue; // the next one comes at once
-        EXPECT_TRUE(eventually(is_right)) << seed << ": " << story << describe();
+        check();
         sleep_ms(given ? 1500 : 0); // another one would come by then
-        EXPECT_TRUE(eventually(is_right)) << seed << ": " << story << describe();
+        check();
     }
 }
 

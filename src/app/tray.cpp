@@ -70,14 +70,14 @@ private:
 int run_tray(const process_start_t& start, const role_t& role) {
     if (getuid() == 0 || is_system_user()) // at a login screen, nobody may open a window
         return 0;
-    bus_thread_t bus;
-    follow_login_sessions(bus);
     link_end_t link = start.arguments.silent // a service has started it, for itself
                           ? find_running_service(start.installation)
                           : find_service(start.installation);
     config_store_t settings;
     if (!link.is_valid() || !start.installation.load_settings(role.mode, role.settings, settings))
         return 1;
+    bus_thread_t bus; // only now: the settings would be those of whoever is at the screen
+    follow_login_sessions(bus);
     try {
         gtk_thread_t ui;
         set_translations(load_translations(settings));

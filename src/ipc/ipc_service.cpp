@@ -116,8 +116,17 @@ ref_ptr<packet_t> ipc_service_t::greet(const ref_ptr<ipc_port_t>& link) {
 
 bool ipc_service_t::admit(ipc_port_t& link, const ipc::hello_t& hello, fiber::deadline_t deadline) {
     link.process_.role = hello.role;
-    link.process_.login_session = hello.login_session;
     const ipc_process_t& process = link.process();
+    // Who isn't at the screen, or no more, has no session, as over a remote shell.
+    const auto is_at_screen = [&] {
+        const auto active = active_login_session();
+        return owns_session_
+                   ? owns_session_(hello.login_session, process.user_id)
+                   : active && active->number == hello.login_session && active->user_id == process.user_id;
+    };
+    const bool is_believed =
+        !socket_.is_system_wide() || process.user_id == 0 || process.role == role_t::backend;
+    link.process_.login_session = is_believed || is_at_screen() ? hello.login_session : any_session;
     if (!may_be(process) || !wait_for_child(process, deadline) || !has_place(process) || !link.is_watched_)
         return false;
     processes_.push_back(&link);
@@ -129,16 +138,7 @@ bool ipc_service_t::admit(ipc_port_t& link, const ipc::hello_t& hello, fiber::de
 bool ipc_service_t::may_be(const ipc_process_t& process) const {
     if (process.role <= role_t::service || process.role > role_t::message_window)
         return false;
-    if (!socket_.is_system_wide() || process.user_id == 0 || process.role == role_t::backend)
-        return true;
-    if (process.role == role_t::global_settings)
-        return false;
-    if (process.login_session == UINT32_MAX) // it has none, as over a remote shell
-        return true;
-    if (owns_session_)
-        return owns_session_(process.login_session, process.user_id);
-    const auto active = active_login_session();
-    return active && active->number == process.login_session && active->user_id == process.user_id;
+    return !socket_.is_system_wide() || process.user_id == 0 || process.role != role_t::global_settings;
 }
 
 // A backend may say hello before its launcher knows that it runs.

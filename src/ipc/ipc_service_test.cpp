@@ -155,8 +155,6 @@ TEST(ipc_service, lets_a_process_be_only_what_it_is) {
                                                             {role_t::service, UINT32_MAX},
                                                             {role_t::backend, 1},
                                                             {role_t::global_settings, 1},
-                                                            {role_t::frontend, 2},
-                                                            {role_t::control, 2},
                                                             {role_t{8}, 1}};
         for (const auto& [role, session] : false_claims) {
             test_client_t client(folder);
@@ -176,7 +174,7 @@ TEST(ipc_service, lets_a_process_be_only_what_it_is) {
         return 0;
     }));
     clients.push_back(as_user(someone, [&] {
-        CHECK(greeting(folder, role_t::control, 1) == "(control:1) of 65534");
+        CHECK(greeting(folder, role_t::control, 2) == "(control:4294967295) of 65534"); // that isn't his
         return 0;
     }));
     clients.push_back(as_user(another, [&] {
