@@ -335,7 +335,8 @@ void files_t::on_job(const transfer_t& transfer) {
 void files_t::end_transfer(transfer_t transfer, state_t state, io_result_t error) {
     transfer.state = state;
     transfer.error = error;
-    transfer.question = transfer.target = std::nullopt;
+    transfer.question.reset();
+    transfer.target.reset();
     change(transfer);
 }
 

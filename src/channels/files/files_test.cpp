@@ -232,6 +232,25 @@ TEST_F(files_of_a_session, stay_in_the_chosen_folder_whatever_they_are_called) {
     host->answer_instead({});
 }
 
+// Who tells names without end doesn't fill the viewer's memory.
+TEST_F(files_of_a_session, are_listed_up_to_a_million) {
+    using op_t = peer::file_request_t::op_t;
+    host->answer_instead([&](const peer::file_request_t& request) {
+        peer::file_request_t listed(op_t::listed, request.request, io_async_operation);
+        listed.infos.resize((1 << 20) + 1);
+        if (request.op == op_t::list)
+            host->say(listed);
+    });
+    std::atomic<uint32_t> result = io_ok;
+    file_call_t call;
+    on_ui([&](files_t& files) {
+        call = files.there().list("", [&](const folder_news_t& news) { result = news.result; });
+    });
+    EXPECT_TRUE(eventually([&] { return result == io_internal_error; }));
+    on_ui([&](files_t&) { call = nullptr; });
+    host->answer_instead({});
+}
+
 // A viewer of his own making. What he may reach is his right; how much he may cost isn't.
 TEST_F(files_of_a_session, cost_a_host_little) {
     using op_t = peer::file_request_t::op_t;

@@ -7,6 +7,12 @@ namespace app {
 using peer::file_notice_t;
 using peer::file_request_t;
 
+namespace {
+
+constexpr size_t most_listed = 1 << 20; // some 500 MB of rows: the host decides how many he tells
+
+} // namespace
+
 remote_files_t::remote_files_t(feature_session_t& session, std::atomic<uint32_t>& next_request)
     : next_request_(next_request), ui_(std::make_shared<msg_port_t>(session.process().ui)),
       port_(session.strand()) {
@@ -70,12 +76,20 @@ file_call_t remote_files_t::list(const string_t& pattern, on_news_t tell) {
     const listing_t listing{{ui_, call}, name_filter_t(pattern)};
     ask(make_ref<file_request_t>(op_t::list),
         [this, listing, is_first = std::make_shared<bool>(true)](const file_request_t& answer) {
-            if (std::exchange(*is_first, false) && line_) {
-                listing_ = listing;
-                line_->send(file_notice_t(file_notice_t::op_t::watch));
+            if (std::exchange(*is_first, false)) {
+                listed_ = 0;
+                if (line_) {
+                    listing_ = listing;
+                    line_->send(file_notice_t(file_notice_t::op_t::watch));
+                }
             }
+            if (listed_ > most_listed)
+                return;
             folder_news_t news;
             news.result = static_cast<io_result_t>(answer.result);
+            listed_ += answer.infos.size();
+            if (listed_ > most_listed)
+                return listing.answer(folder_news_t{.result = io_internal_error});
             std::ranges::copy_if(answer.infos, std::back_inserter(news.added), [&](const auto& info) {
                 return listing.filter.takes(info);
             });
@@ -187,8 +201,12 @@ bool remote_files_t::take(const file_request_t& answer) {
 }
 
 void remote_files_t::take(const file_notice_t& news) {
-    if (!listing_)
+    if (!listing_ || listed_ > most_listed)
         return;
+    listed_ += news.added.size();
+    listed_ -= std::min(listed_, news.removed.size());
+    if (listed_ > most_listed)
+        return listing_->answer(folder_news_t{.result = io_internal_error});
     if (!listing_->answer.is_wanted()) {
         listing_.reset();
         line_->send(file_notice_t(file_notice_t::op_t::unwatch));
