@@ -316,7 +316,13 @@ file_job_t::on_change_t files_t::reporter() {
 }
 
 void files_t::start(uint32_t id, std::shared_ptr<file_job_t> job) {
+    // Known at once: if the line is lost before the job has said a word, that has failed, too.
+    transfer_t begun;
+    begun.id = id;
+    begun.kind = dynamic_cast<const fetch_job_t*>(job.get()) ? kind_t::receive : kind_t::remove;
+    begun.state = state_t::walking;
     jobs_[id] = job;
+    change(begun);
     job->start();
 }
 
