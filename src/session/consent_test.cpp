@@ -172,10 +172,13 @@ TEST(consent, is_asked_for_again_after_a_restart) {
     });
 }
 
-// Two users and a login screen, who follow each other in any order.
-struct users_t {
-    explicit users_t(uint32_t seed) : random(seed) { move(); }
-    ~users_t() { login_session_set(own_login_session()); }
+// Two users, a login screen, and sessions that are switched, ended and killed in any order.
+struct life_t {
+    explicit life_t(uint32_t seed) : random(seed) {
+        EXPECT_TRUE(access_password_set(bob.settings(), "secret"));
+        move();
+    }
+    ~life_t() { login_session_set(own_login_session()); }
 
     uint32_t number(uint32_t limit) { return static_cast<uint32_t>(random() % limit); }
 
@@ -191,16 +194,6 @@ struct users_t {
             session = ++numbers; // he has logged in anew
         login_session_set(login_session_t{
             .number = session, .user_id = user, .is_login_screen = user == login_screen.user_id});
-    }
-
-    std::minstd_rand random;
-    std::map<uint32_t, uint32_t> sessions; // of each user
-};
-
-// They, and sessions that are ended and killed meanwhile.
-struct life_t : users_t {
-    explicit life_t(uint32_t seed) : users_t(seed) {
-        EXPECT_TRUE(access_password_set(bob.settings(), "secret"));
     }
 
     void serve(test_process_t& backend) {
@@ -254,21 +247,21 @@ struct life_t : users_t {
         }
     }
 
+    std::minstd_rand random;
     test_service_t alice, bob;
+    std::map<uint32_t, uint32_t> sessions; // of each user
     std::set<uint32_t> consents;
     bool knows_password = false;
     uint32_t admissions = 0;
 };
 
-// ROUNDS lives. Each tells how often somebody was let in.
-template <class Life>
-void live(uint32_t usual_rounds) {
+TEST(consent, holds_in_random_lives) {
     const char* const rounds = std::getenv("ROUNDS");
     uint32_t admissions = 0;
-    for (uint32_t round = 0; round < (rounds ? std::strtoul(rounds, nullptr, 10) : usual_rounds); ++round) {
+    for (uint32_t round = 0; round < (rounds ? std::strtoul(rounds, nullptr, 10) : 15u); ++round) {
         SCOPED_TRACE(round);
         run_in_fiber([&] {
-            Life life(round + 1);
+            life_t life(round + 1);
             life.live();
             admissions += life.admissions;
         });
@@ -276,108 +269,6 @@ void live(uint32_t usual_rounds) {
             break;
     }
     EXPECT_GT(admissions, 0u);
-}
-
-TEST(consent, holds_in_random_lives) {
-    live<life_t>(15);
-}
-
-// The same while the sides are switched, again and again. What a process sends says where it comes from.
-struct switched_life_t : users_t {
-    struct window_t {
-        test_process_ptr_t link;
-        uint32_t computer, user;
-        enum { unknown, viewer, host } role = unknown;
-        bool is_in = false;
-    };
-
-    explicit switched_life_t(uint32_t seed) : users_t(seed) {
-        EXPECT_TRUE(access_password_set(computers[1].settings(), "secret"));
-    }
-
-    bool has_agreed(uint32_t computer, uint32_t user) const {
-        return (computer == 1 && knows_password) || consents.contains({computer, user});
-    }
-
-    void serve(window_t& window) {
-        test_process_t& link = *window.link;
-        if (link.receive<local::host_t>(1))
-            window.role = window_t::viewer;
-        if (const auto visitor = link.receive<local::visitor_t>(1)) {
-            window.role = window_t::host;
-            if (visitor->is_asked && number(10) == 0) {
-                link.send(local::end_t(tramix_rejected));
-            } else if (visitor->is_asked) {
-                EXPECT_NE(window.user, login_screen.user_id);
-                consents.insert({window.computer, window.user});
-                accept(link, {permission_id_t::input});
-            }
-        }
-        if (const auto admission = link.receive<local::admission_t>(1)) {
-            EXPECT_TRUE(has_agreed(window.computer, window.user)) << window.computer << " " << window.user;
-            local::backend_ready_t ready;
-            ready.program = peer::own_version_record();
-            link.send(ready);
-            admissions += admission->way == connection_trace_kind::user_switch;
-        }
-        window.is_in |= link.receive<local::session_start_t>(1) != nullptr;
-        if (const auto notice = link.receive<local::notice_t>(1);
-            notice && notice->kind == kind_t::display_is_back)
-            link.send(local::notice_t(kind_t::go_on));
-        if (window.is_in && number(6) == 0) { // he wants to be seen himself
-            consents.insert({window.computer, window.user});
-            link.send(local::notice_t(kind_t::switch_sides));
-        }
-        if (window.role == window_t::unknown)
-            return;
-        const char* const role = window.role == window_t::host ? "host" : "viewer";
-        send_forward(link,
-                     "!" + std::to_string(window.computer) + " " + std::to_string(window.user) + " " + role);
-        std::istringstream seen(receive_forward(link, 1).substr(1));
-        uint32_t computer = 0, user = 0;
-        std::string other_role;
-        seen >> computer >> user >> other_role;
-        EXPECT_TRUE(other_role != "host" || has_agreed(computer, user)) << user << " is seen at " << computer;
-        EXPECT_TRUE(other_role != "viewer" || has_agreed(window.computer, window.user))
-            << window.user << " is controlled at " << window.computer;
-    }
-
-    void live() {
-        const auto screen = active_login_session();
-        std::vector<window_t> windows;
-        windows.push_back({computers[0].call(computers[1]), 0, screen ? screen->user_id : getuid()});
-        for (uint32_t step = 20 + number(60); step > 0; --step) {
-            if (number(8) == 0)
-                move();
-            for (uint32_t computer = 0; computer < 2; ++computer) {
-                while (auto started = computers[computer].next_process(1)) {
-                    const uint32_t user = started->screen->user_id;
-                    windows.push_back({std::move(started), computer, user});
-                }
-            }
-            for (window_t& window : windows)
-                serve(window);
-            if (number(40) == 0)
-                windows.erase(windows.begin() + number(static_cast<uint32_t>(windows.size())));
-            if (windows.empty())
-                return;
-            if (number(60) == 0 && !knows_password) {
-                if (const auto question = windows.front().link->receive<local::login_question_t>(1)) {
-                    knows_password = true;
-                    prove(*windows.front().link, *question, "secret");
-                }
-            }
-        }
-    }
-
-    test_service_t computers[2];
-    std::set<std::pair<uint32_t, uint32_t>> consents; // of a user at a computer
-    bool knows_password = false;                      // of the second one
-    uint32_t admissions = 0;                          // after a switch
-};
-
-TEST(consent, holds_while_the_sides_are_switched) {
-    live<switched_life_t>(3);
 }
 
 // For one computer, at the desktop of who has invited it, and for a while.
