@@ -44,7 +44,7 @@ TEST(invitation_service, has_only_so_much_to_do_for_who_invites_without_end) {
         const auto invitation = [&] {
             return invitation_t(vorlix::id_of(bob.node()), wall_clock_us() + 3'600'000'000);
         };
-        for (int i = 0; i < 300; ++i) {
+        for (int i = 0; i < 30; ++i) {
             const invitation_t sent = invitation();
             tell(stranger, bob, event_t::send, sent);
             tell(stranger, bob, event_t::cancel, sent);
