@@ -51,6 +51,7 @@ profile_editor_t::profile_editor_t(const settings_place_t& place)
       port_(place.application.surroundings().ui), profiles_(place.settings, [this] {
           port_.post({this, &profile_editor_t::show});
       }) {
+    choice_.ask_for(150);
     add(row({.spacing = 15},
             label(tr("kl.cfg.sec.perm.permission_profile"), {.font = "DejaVu Sans bold 10"}),
             grow(choice_)));

@@ -54,6 +54,13 @@ void choice_box_t::set_text(const string_t& text) {
     is_quiet_ = false;
 }
 
+void choice_box_t::ask_for(int32_t width) {
+    set_size({width, 30});
+    GList* const cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(gtk()));
+    g_object_set(cells->data, "ellipsize", PANGO_ELLIPSIZE_END, nullptr);
+    g_list_free(cells);
+}
+
 void choice_box_t::on_changed() {
     const callable_t<void()> chosen = chosen_;
     if (chosen && !is_quiet_ && this->chosen())

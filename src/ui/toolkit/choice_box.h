@@ -20,6 +20,7 @@ public:
     void choose(std::optional<uint32_t> index);  // calls no handler
     string_t text() const;
     void set_text(const string_t& text); // of an editable one
+    void ask_for(int32_t width);         // whatever texts others have written: longer ones are cut
 
     void on_choose(callable_t<void()> chosen) { chosen_ = std::move(chosen); }
     void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); } // by Return, in the entry
