@@ -5,6 +5,7 @@
 
 #include "base/system/clocks.h"
 #include "ui/test_cut_texts.h"
+#include "ui/toolkit/scale.h"
 #include "window_sheet/language.h"
 
 namespace app {
@@ -18,7 +19,11 @@ namespace {
 }();
 
 class sheet_t : public testing::Environment {
-    void SetUp() override { speak(); }
+    void SetUp() override {
+        speak();
+        test_windows();
+        EXPECT_EQ(ui_scale(), test_dpi() / 96.0);
+    }
     void TearDown() override {
         if (const char* const folder = std::getenv("SHEET")) {
             const std::string command = // more pictures at once wouldn't fit into its memory
