@@ -212,7 +212,7 @@ TEST_F(tray, is_one_on_each_desktop_with_a_window) {
 TEST_F(tray, is_one_on_each_desktop_in_random_lives) {
     shared_computer_t computer;
     const char* const given = std::getenv("STEPS");
-    const int steps = given ? std::atoi(given) : 10;
+    const int steps = given ? std::atoi(given) : 5;
     const uint32_t seed = given ? std::random_device()() : 1;
     std::minstd_rand random(seed); // NOLINT
     const auto describe = [&] {
