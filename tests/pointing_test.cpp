@@ -33,13 +33,41 @@ std::string look_at(const person_t& person, point_t place) {
     return pixels;
 }
 
+// Programs at both ends, which send as much as the line takes, in both directions.
+std::vector<child_process_t> fill_line(const person_t& viewer, const person_t& host) {
+    const auto start = [](const person_t& person, std::vector<std::string> arguments) {
+        return person.machine.start({.arguments = std::move(arguments), .user_id = test_machine_t::anna});
+    };
+    std::vector<child_process_t> programs;
+    programs.push_back(start(host,
+                             {"perl",
+                              "-MIO::Socket::INET",
+                              "-e",
+                              "$l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 8000, "
+                              "Listen => 5); $c = $l->accept; if (fork) { 1 while sysread $c, $_, 65536 } "
+                              "open R, '/dev/urandom'; syswrite $c, $_ while sysread R, $_, 65536"}));
+    programs.push_back(start(viewer,
+                             {"bash",
+                              "-c",
+                              "until exec 3<>/dev/tcp/127.0.0.1/8001; do sleep 0.1; done 2>/dev/null; "
+                              "cat /dev/urandom >&3 & cat <&3 >/tmp/got"}));
+    EXPECT_TRUE(eventually([&] { return read_file(viewer.machine.file("/tmp/got")).size() > 100'000; }));
+    return programs;
+}
+
 TEST_F(pointing, draws_where_he_sees_it_without_control) {
     person_t viewer, host;
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
     const child_process_t line = viewer.machine.run([] {
-        const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = 150});
+        const slow_line_t slow(7071, "10.0.0.2", {.delay_ms = 150, .bytes_per_ms = 500});
         pause();
     });
+    host.machine.output("echo kl.security.permission_profiles._default.permissions.tcp_tunnel=1 "
+                        ">~/.kelvane/system.conf",
+                        test_machine_t::anna);
+    viewer.machine.output("echo kl.session.tcp_tunneling.fwd.local.127.0.0.1:7071=8001@localhost:8000, "
+                          ">>~/.kelvane/user.conf",
+                          test_machine_t::anna);
     const child_process_t manager = host.start({"xcompmgr"});
     viewer.open_window();
     host.open_window();
@@ -60,6 +88,7 @@ TEST_F(pointing, draws_where_he_sees_it_without_control) {
     host.desktop.run({"xdotool", "getactivewindow", "windowminimize"}); // nobody draws on it
     const point_t pointer = place_there(viewer, host, left);
 
+    const std::vector<child_process_t> others = fill_line(viewer, host);
     viewer.desktop.click("Circle");
     viewer.desktop.move(left);
     const std::string left_before = look_at(host, left_there), right_before = look_at(host, right_there);
