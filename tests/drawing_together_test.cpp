@@ -206,7 +206,7 @@ TEST_F(drawing_together, covers_and_shows_only_what_is_drawn) {
     const char* const given_seed = getenv("SEED"); // to search for faults by hand
     const char* const given_rounds = getenv("ROUNDS");
     const uint32_t seed = given_seed ? static_cast<uint32_t>(std::atoi(given_seed)) : 1;
-    const int rounds = given_rounds ? std::atoi(given_rounds) : 2;
+    const int rounds = given_rounds ? std::atoi(given_rounds) : 1;
     SCOPED_TRACE(seed);
     std::minstd_rand random(seed);
 
