@@ -216,4 +216,102 @@ struct two_computers_t : tunnel_host_t, tunnel_viewer_t {
     test_process_ptr_t backend;
 };
 
+// --- Peers that are not like this one
+
+// A host that the test plays, record by record.
+struct played_host_t {
+    played_host_t() {
+        viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding, vpn});
+        host.node.take_calls();
+        frontend = viewer.call(host.address());
+        frontend->port().records().set<local::tunnel_ports_t>();
+        frontend->port().records().set<local::vpn_news_t>();
+        line = make_ref<vorlix::channel_stream_t>(vorlix::accept(host.node));
+        prot_registry_t& records = line->records();
+        records.set<peer::request_t>();
+        records.set<peer::tunnel_connect_t>();
+        records.set<peer::tunnel_data_t>();
+        records.set<peer::tunnel_close_t>();
+        records.set<peer::tunnel_config_t>();
+        records.set<peer::vpn_control_t>();
+        records.set<peer::vpn_data_t>();
+        EXPECT_TRUE(receive<peer::request_t>());
+        tell(peer::welcome_t());
+        tell(peer::version_t());
+        EXPECT_TRUE(frontend->receive<local::session_start_t>());
+        for (const permission_id_t permission : {permission_id_t::tcp_tunnel, permission_id_t::vpn}) {
+            peer::permission_t right;
+            right.feature = right_of(permission).code;
+            right.state.set_allowed(true);
+            right.state.set_enabled(true);
+            tell(right);
+        }
+    }
+    template <class Record>
+    ref_ptr<Record> receive(uint32_t ms = enough_time) {
+        const auto got = fiber::fiber_wait_if(
+            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
+            ms);
+        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
+    }
+    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
+    // Takes the viewer's rules, and returns them as he means them.
+    tunnel_config_t acknowledge() {
+        const auto request = receive<peer::tunnel_config_t>();
+        EXPECT_TRUE(request);
+        peer::tunnel_config_t answer;
+        answer.kind = peer::tunnel_config_t::acknowledge;
+        answer.config = request->config.mirrored();
+        tell(answer);
+        return answer.config;
+    }
+    void set_rules(const tunnel_config_t& config) {
+        local::tunnel_rules_t rules;
+        rules.config = config;
+        frontend->send(rules);
+    }
+    void tell_data(uint64_t connection, uint32_t number, std::span<const uint8_t> bytes) {
+        peer::tunnel_data_t data;
+        data.connection = connection;
+        data.number = number;
+        data.data = blob_t(bytes);
+        tell(data);
+    }
+    void close(uint64_t connection) {
+        peer::tunnel_close_t record;
+        record.connection = connection;
+        tell(record);
+    }
+
+    test_service_t viewer;
+    vorlix::test_node_t host;
+    test_process_ptr_t frontend;
+    ref_ptr<vorlix::channel_stream_t> line;
+};
+
+// And a viewer.
+struct played_viewer_t {
+    explicit played_viewer_t(const vorlix::endpoint_t& host) {
+        const auto connection = vorlix::call(viewer.node, host);
+        EXPECT_EQ(vorlix::wait_for_connection(*connection), result_success);
+        line = make_ref<vorlix::channel_stream_t>(connection);
+        prot_registry_t& records = line->records();
+        records.set<peer::version_t>();
+        records.set<peer::tunnel_config_t>();
+        records.set<peer::tunnel_close_t>();
+        records.set<peer::vpn_control_t>();
+    }
+    template <class Record>
+    ref_ptr<Record> receive(uint32_t ms = enough_time) {
+        const auto got = fiber::fiber_wait_if(
+            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
+            ms);
+        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
+    }
+    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
+
+    vorlix::test_node_t viewer;
+    ref_ptr<vorlix::channel_stream_t> line;
+};
+
 } // namespace app

@@ -237,72 +237,6 @@ TEST(tunnels, share_no_port_and_open_none_of_root) {
 
 // --- Peers that are not like this one
 
-// A host that the test plays, record by record.
-struct played_host_t {
-    played_host_t() {
-        viewer.feature_makers.push_back(port_forwarding);
-        host.node.take_calls();
-        frontend = viewer.call(host.address());
-        frontend->port().records().set<local::tunnel_ports_t>();
-        line = make_ref<vorlix::channel_stream_t>(vorlix::accept(host.node));
-        prot_registry_t& records = line->records();
-        records.set<peer::request_t>();
-        records.set<peer::tunnel_connect_t>();
-        records.set<peer::tunnel_data_t>();
-        records.set<peer::tunnel_close_t>();
-        records.set<peer::tunnel_config_t>();
-        EXPECT_TRUE(receive<peer::request_t>());
-        tell(peer::welcome_t());
-        tell(peer::version_t());
-        EXPECT_TRUE(frontend->receive<local::session_start_t>());
-        peer::permission_t right;
-        right.feature = right_of(permission_id_t::tcp_tunnel).code;
-        right.state.set_allowed(true);
-        right.state.set_enabled(true);
-        tell(right);
-    }
-    template <class Record>
-    ref_ptr<Record> receive(uint32_t ms = enough_time) {
-        const auto got = fiber::fiber_wait_if(
-            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
-            ms);
-        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
-    }
-    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
-    // Takes the viewer's rules, and returns them as he means them.
-    tunnel_config_t acknowledge() {
-        const auto request = receive<peer::tunnel_config_t>();
-        EXPECT_TRUE(request);
-        peer::tunnel_config_t answer;
-        answer.kind = peer::tunnel_config_t::acknowledge;
-        answer.config = request->config.mirrored();
-        tell(answer);
-        return answer.config;
-    }
-    void set_rules(const tunnel_config_t& config) {
-        local::tunnel_rules_t rules;
-        rules.config = config;
-        frontend->send(rules);
-    }
-    void tell_data(uint64_t connection, uint32_t number, std::span<const uint8_t> bytes) {
-        peer::tunnel_data_t data;
-        data.connection = connection;
-        data.number = number;
-        data.data = blob_t(bytes);
-        tell(data);
-    }
-    void close(uint64_t connection) {
-        peer::tunnel_close_t record;
-        record.connection = connection;
-        tell(record);
-    }
-
-    test_service_t viewer;
-    vorlix::test_node_t host;
-    test_process_ptr_t frontend;
-    ref_ptr<vorlix::channel_stream_t> line;
-};
-
 TEST(tunnels, serve_a_host_that_knows_one_end_only) {
     run_in_fiber([] {
         played_host_t host;
@@ -398,22 +332,7 @@ TEST(tunnels, let_a_hostile_viewer_nowhere) {
     const server_t secret([](plain_socket_t& socket) { socket.read_all(); });
     run_in_fiber([&] {
         tunnel_host_t host;
-        vorlix::test_node_t viewer;
-        const auto connection = vorlix::call(viewer.node, host.service.address());
-        ASSERT_EQ(vorlix::wait_for_connection(*connection), result_success);
-        const auto line = make_ref<vorlix::channel_stream_t>(connection);
-        line->records().set<peer::version_t>();
-        line->records().set<peer::tunnel_config_t>();
-        line->records().set<peer::tunnel_close_t>();
-        const auto tell = [&](const peer::record_t& record) { line->write_packet(record, record.channel()); };
-        const auto receive = [&]<class Record>(std::in_place_type_t<Record>, uint32_t ms = enough_time) {
-            const auto got = fiber::fiber_wait_if(
-                [&](const fiber::msg_t& message) {
-                    return bool(vorlix::record_cast<Record>(message, *line));
-                },
-                ms);
-            return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
-        };
+        played_viewer_t viewer(host.service.address());
         const uint16_t port = free_port();
         peer::tunnel_config_t rules;
         rules.config.forward.push(rule(port, 80));
@@ -423,46 +342,46 @@ TEST(tunnels, let_a_hostile_viewer_nowhere) {
         connect.port = secret.port;
         const auto try_all = [&] {
             ++connect.connection;
-            tell(rules);
-            tell(connect);
+            viewer.tell(rules);
+            viewer.tell(connect);
         };
 
-        tell(peer::request_t());
+        viewer.tell(peer::request_t());
         const test_process_ptr_t backend = host.service.next_process();
         try_all(); // before he is in
         admit(*backend, false);
-        ASSERT_TRUE(receive(std::in_place_type<peer::version_t>));
+        ASSERT_TRUE(viewer.receive<peer::version_t>());
         try_all(); // without the right
-        EXPECT_EQ(receive(std::in_place_type<peer::tunnel_close_t>)->connection, 2u);
-        EXPECT_FALSE(receive(std::in_place_type<peer::tunnel_config_t>, 100));
+        EXPECT_EQ(viewer.receive<peer::tunnel_close_t>()->connection, 2u);
+        EXPECT_FALSE(viewer.receive<peer::tunnel_config_t>(100));
         EXPECT_EQ(secret.accepted, 0);
         run_program([&] { EXPECT_FALSE(plain_socket_t().connect(port)); });
 
         allow(*backend, true, local::permissions_t::reason_t::changed);
         fiber::fiber_sleep(100);
         for (int i = 0; i < 2000; ++i) // each would open the port anew
-            tell(rules);
-        ASSERT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
-        EXPECT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
-        EXPECT_FALSE(receive(std::in_place_type<peer::tunnel_config_t>, 1100)) << "one a second is enough";
+            viewer.tell(rules);
+        ASSERT_TRUE(viewer.receive<peer::tunnel_config_t>());
+        EXPECT_TRUE(viewer.receive<peer::tunnel_config_t>());
+        EXPECT_FALSE(viewer.receive<peer::tunnel_config_t>(1100)) << "one a second is enough";
         try_all();
-        EXPECT_TRUE(receive(std::in_place_type<peer::tunnel_config_t>));
+        EXPECT_TRUE(viewer.receive<peer::tunnel_config_t>());
         ++connect.connection;
-        tell(connect);
+        viewer.tell(connect);
         EXPECT_TRUE(comes_true([&] { return secret.accepted > 0; }));
 
         // More than the window, while nothing of it is read.
         peer::tunnel_credit_t counts;
         counts.bytes = 1000;
-        tell(counts);
+        viewer.tell(counts);
         connect.connection = 99;
-        tell(connect);
+        viewer.tell(connect);
         peer::tunnel_data_t data;
         data.connection = 99;
         data.data = blob_t(mixed_bytes(tunnel_connection_t::window + 1));
-        tell(data);
+        viewer.tell(data);
         for (;;) {
-            const auto close = receive(std::in_place_type<peer::tunnel_close_t>);
+            const auto close = viewer.receive<peer::tunnel_close_t>();
             ASSERT_TRUE(close);
             if (close->connection == 99)
                 break;

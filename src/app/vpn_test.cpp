@@ -11,6 +11,8 @@ namespace {
 
 using local::vpn_command_t;
 using local::vpn_news_t;
+using peer::vpn_control_t;
+using vorlix::comes_true;
 using vorlix::mixed_bytes;
 
 void command(test_process_t& frontend, vpn_command_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {}) {
@@ -132,6 +134,88 @@ TEST(vpn, isnt_begun_with_a_computer_that_cant) {
         test_service_t viewer, host; // without the feature
         EXPECT_EQ(viewer.call(host.address(), 200)->result(), "tramix_vpn_not_supported");
         EXPECT_EQ(host.next_process(50), nullptr) << "nobody was asked";
+    });
+}
+
+// --- Peers that are not like this one
+
+ref_ptr<vpn_control_t> word(vpn_control_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {}) {
+    const auto control = make_ref<vpn_control_t>();
+    control->kind = kind;
+    control->first = first.value();
+    control->second = second.value();
+    return control;
+}
+
+// What they say on the way to a VPN, as the one who is called.
+struct played_vpn_host_t : played_host_t {
+    std::string receive_word(uint32_t ms = enough_time) {
+        const auto control = receive<vpn_control_t>(ms);
+        if (!control)
+            return "nothing";
+        constexpr const char* names[] = {
+            "start", "propose", "counter", "accept", "agreed", "error", "addresses", "stop", "credit"};
+        std::string text = names[control->kind];
+        if (control->first)
+            text += " " + std::string(ipv4_t(control->first).to_string().view());
+        return text;
+    }
+    void agree() {
+        EXPECT_EQ(receive_word(), "start");
+        tell(*word(vpn_control_t::propose, {10, 0, 0, 1}));
+        EXPECT_EQ(receive_word(), "accept");
+        tell(*word(vpn_control_t::agreed));
+        EXPECT_EQ(receive_word(), "accept");
+    }
+};
+
+TEST(vpn, serves_a_host_that_grants_five_packets) {
+    vorlix::run_in_network("127.0.0.1", "", [] {
+        fiber::run_in_fiber([] {
+            played_vpn_host_t host;
+            command(*host.frontend, vpn_command_t::start_automatic, ipv4_t(10, 0, 0, 0));
+            host.agree();
+            host.tell(*word(vpn_control_t::addresses, {10, 0, 0, 2}, {10, 0, 0, 1}));
+            EXPECT_EQ(wait_for_vpn(*host.frontend), "connecting 10.0.0.2-10.0.0.1 connected");
+
+            // Somebody writes to the other computer, which says everything back.
+            const fd_handle_t program(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+            sockaddr_in there{};
+            there.sin_family = AF_INET;
+            there.sin_port = htons(7);
+            there.sin_addr.s_addr = htonl(ipv4_t(10, 0, 0, 1).value());
+            EXPECT_EQ(::connect(program.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)), 0);
+            constexpr uint8_t letters = 20;
+            for (uint8_t letter = 0; letter < letters; ++letter)
+                EXPECT_EQ(::send(program.fd(), &letter, 1, 0), 1);
+            std::vector<blob_t> packets;
+            while (const auto data = host.receive<peer::vpn_data_t>(200))
+                packets.push_back(data->packet);
+            EXPECT_EQ(packets.size(), 5u);
+            for (size_t i = 0; i < letters; ++i) {
+                ASSERT_LT(i, packets.size());
+                std::vector<uint8_t> packet(packets[i].data(), packets[i].data() + packets[i].size());
+                std::swap_ranges(&packet[12], &packet[16], &packet[16]); // from there to here
+                std::swap_ranges(&packet[20], &packet[22], &packet[22]);
+                peer::vpn_data_t answer;
+                answer.number = static_cast<uint32_t>(i);
+                answer.packet = blob_t(packet);
+                host.tell(answer);
+                EXPECT_EQ(host.receive_word(), "credit");
+                host.tell(*word(vpn_control_t::credit));
+                while (packets.size() < letters && packets.size() <= i + 1) {
+                    const auto data = host.receive<peer::vpn_data_t>();
+                    ASSERT_TRUE(data);
+                    packets.push_back(data->packet);
+                }
+                uint8_t got = 0;
+                EXPECT_TRUE(comes_true([&] { return ::recv(program.fd(), &got, 1, 0) == 1; }));
+                EXPECT_EQ(got, i);
+            }
+            host.tell(*word(vpn_control_t::stop));
+            EXPECT_EQ(wait_for_vpn(*host.frontend), "offline");
+            EXPECT_FALSE(has_interface());
+        });
     });
 }
 
