@@ -141,6 +141,7 @@ public:
                 XDrawPoint(display_, pixels, context, x, y);
             }
         }
+        XFreeGC(display_, context);
         XSetWindowAttributes attributes = {};
         attributes.override_redirect = True;
         attributes.background_pixmap = pixels;

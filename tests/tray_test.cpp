@@ -127,8 +127,15 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     panel.emplace(open_panel(person));
     person.desktop.wait_for(title);
     // One that crashes may take the icon's window with it.
+    const auto icon = [&] {
+        return person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$"});
+    };
+    const std::string taken = icon();
     person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$", "windowclose"});
-    EXPECT_TRUE(eventually([&] { return !has_icon(); }));
+    EXPECT_TRUE(eventually([&] {
+        const std::string found = icon();
+        return !found.empty() && found != taken;
+    }));
     person.desktop.click(title);
     EXPECT_TRUE(eventually([&] { return windows(person) == "1\n"; }));
     person.desktop.click(title, 3);

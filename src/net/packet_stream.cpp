@@ -102,9 +102,9 @@ void packet_stream_t::handle(const fiber::msg_t& message) {
 void packet_stream_t::write() {
     if (!line_.is_success())
         return;
+    is_writable_ = is_writable_ && output_.is_empty(); // else the lower stream may still hold some of it
     if (const result_t result = stream_write_from_fifo(*lower_, output_); !result.is_success())
         return break_line(result);
-    is_writable_ = is_writable_ && output_.is_empty();
     if (!is_writable_)
         lower_->request_writable();
     else if (std::exchange(writable_requested_, false))
