@@ -18,13 +18,18 @@ void elastic_row_t::begin() {
 void elastic_row_t::set_part(double part) {
     part_ = part;
     for (const elastic_t& each : elastic_)
-        each.child.set_size({each.least + static_cast<int32_t>((each.most - each.least) * part), -1});
+        each.child.set_size({width_of(each), -1});
 }
 
-// A window must be able to get as narrow as with the least of them.
+int32_t elastic_row_t::width_of(const elastic_t& child) const {
+    return child.least + static_cast<int32_t>((child.most - child.least) * part_);
+}
+
+// A window must be able to get as narrow as with the least of them. To the pixel, or each new width would ask
+// for another one.
 void elastic_row_t::on_size_request(GtkRequisition* needed) {
     for (const elastic_t& each : elastic_)
-        needed->width -= scaled(static_cast<int32_t>((each.most - each.least) * part_));
+        needed->width -= scaled(width_of(each)) - scaled(each.least);
 }
 
 void elastic_row_t::on_size_allocate(GdkRectangle* place) {

@@ -25,6 +25,7 @@ public:
 private:
     void begin();
     void set_part(double part);
+    int32_t width_of(const elastic_t& child) const;
     void on_size_request(GtkRequisition* needed);
     void on_size_allocate(GdkRectangle* place);
 

@@ -106,9 +106,10 @@ void window_t::on_size_request(GtkRequisition* needed) {
     needed->width = std::min(needed->width, monitor.width);
     constexpr int32_t highest_title = 100;
     if (own && needed->height > monitor.height - highest_title) { // else nobody has to ask the X server
-        GdkRectangle frame;
-        gdk_window_get_frame_extents(own, &frame);
-        monitor.height -= std::clamp(frame.height - gdk_window_get_height(own), 0, highest_title);
+        point_t frame, inside; // by their sizes, it would depend on what is asked for here
+        gdk_window_get_root_origin(own, &frame.x, &frame.y);
+        gdk_window_get_origin(own, &inside.x, &inside.y);
+        monitor.height -= std::clamp(inside.y - frame.y + inside.x - frame.x, 0, highest_title);
     }
     needed->height = std::min(needed->height, monitor.height);
 }
