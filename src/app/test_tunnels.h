@@ -218,8 +218,22 @@ struct two_computers_t : tunnel_host_t, tunnel_viewer_t {
 
 // --- Peers that are not like this one
 
-// A host that the test plays, record by record.
-struct played_host_t {
+// An end of a session that the test plays, record by record. Its line ends before what it is made of.
+struct played_end_t {
+    template <class Record>
+    ref_ptr<Record> receive(uint32_t ms = enough_time) {
+        const auto got = fiber::fiber_wait_if(
+            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
+            ms);
+        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
+    }
+    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
+
+    ref_ptr<vorlix::channel_stream_t> line;
+};
+
+struct played_host_t : played_end_t {
+    ~played_host_t() { line = nullptr; }
     played_host_t() {
         viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding, vpn});
         host.node.take_calls();
@@ -247,14 +261,6 @@ struct played_host_t {
             tell(right);
         }
     }
-    template <class Record>
-    ref_ptr<Record> receive(uint32_t ms = enough_time) {
-        const auto got = fiber::fiber_wait_if(
-            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
-            ms);
-        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
-    }
-    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
     // Takes the viewer's rules, and returns them as he means them.
     tunnel_config_t acknowledge() {
         const auto request = receive<peer::tunnel_config_t>();
@@ -286,11 +292,10 @@ struct played_host_t {
     test_service_t viewer;
     vorlix::test_node_t host;
     test_process_ptr_t frontend;
-    ref_ptr<vorlix::channel_stream_t> line;
 };
 
-// And a viewer.
-struct played_viewer_t {
+struct played_viewer_t : played_end_t {
+    ~played_viewer_t() { line = nullptr; }
     explicit played_viewer_t(const vorlix::endpoint_t& host) {
         const auto connection = vorlix::call(viewer.node, host);
         EXPECT_EQ(vorlix::wait_for_connection(*connection), result_success);
@@ -301,17 +306,8 @@ struct played_viewer_t {
         records.set<peer::tunnel_close_t>();
         records.set<peer::vpn_control_t>();
     }
-    template <class Record>
-    ref_ptr<Record> receive(uint32_t ms = enough_time) {
-        const auto got = fiber::fiber_wait_if(
-            [&](const fiber::msg_t& message) { return bool(vorlix::record_cast<Record>(message, *line)); },
-            ms);
-        return got.message ? vorlix::record_cast<Record>(*got.message, *line) : nullptr;
-    }
-    void tell(const peer::record_t& record) { line->write_packet(record, record.channel()); }
 
     vorlix::test_node_t viewer;
-    ref_ptr<vorlix::channel_stream_t> line;
 };
 
 } // namespace app

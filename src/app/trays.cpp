@@ -5,6 +5,7 @@
 #include "actor/run_on.h"
 #include "actor/wait.h"
 #include "app/tray_records.h"
+#include "base/system/user.h"
 #include "desktop/process_table.h"
 
 namespace app {
@@ -17,8 +18,10 @@ namespace {
 // fails is tried again after twice the pause each time, but not for ever.
 constexpr uint32_t pause_ms = 1000, longest_pause_ms = 60000;
 
-// Before them come root and the system's own, such as that of a login screen.
-constexpr uint32_t first_person = 1000;
+// Root and a login screen have none.
+bool can_have_tray(uint32_t user_id) {
+    return user_id != 0 && !is_system_user(user_id);
+}
 
 } // namespace
 
@@ -42,7 +45,7 @@ trays_t::~trays_t() {
 bool trays_t::admit(const ipc_process_t& process) {
     constexpr role_t with_windows[] = {role_t::backend, role_t::frontend, role_t::message_window};
     const bool is_tray = process.role == role_t::control;
-    if (process.user_id < first_person ||
+    if (!can_have_tray(process.user_id) ||
         (!is_tray && std::ranges::find(with_windows, process.role) == std::end(with_windows)))
         return true;
     std::optional<uint32_t> display;
@@ -92,7 +95,7 @@ void trays_t::run() {
 }
 
 std::optional<trays_t::desktop_t> trays_t::desktop_at(const login_session_t& screen) {
-    if (screen.is_login_screen || screen.user_id < first_person)
+    if (screen.is_login_screen || !can_have_tray(screen.user_id))
         return {};
     auto display = local_display(screen.display);
     if (!display) // not every login manager tells

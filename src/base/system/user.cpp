@@ -30,7 +30,10 @@ string_t user_name_lookup() {
 }
 
 bool is_system_user() {
-    return getuid() >= 1 && getuid() <= 999;
+    return is_system_user(getuid());
+}
+bool is_system_user(uint32_t user_id) {
+    return user_id >= 1 && user_id <= 999;
 }
 
 string_t config_root_dir() {

@@ -292,12 +292,12 @@ void files_t::fetch(const folder_t& to, const array_t<string_t>& names) {
     const auto job = std::make_shared<fetch_job_t>(
         id, fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = names}, reporter());
     fetching_[request] = job;
-    start(id, job);
+    start(id, kind_t::receive, job);
 }
 
 void files_t::remove_here(const folder_t& in, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
-    start(id, std::make_shared<delete_job_t>(id, in, names, reporter()));
+    start(id, kind_t::remove, std::make_shared<delete_job_t>(id, in, names, reporter()));
 }
 
 void files_t::refuse(kind_t kind, io_result_t why) {
@@ -315,11 +315,11 @@ file_job_t::on_change_t files_t::reporter() {
     };
 }
 
-void files_t::start(uint32_t id, std::shared_ptr<file_job_t> job) {
+void files_t::start(uint32_t id, kind_t kind, std::shared_ptr<file_job_t> job) {
     // Known at once: if the line is lost before the job has said a word, that has failed, too.
     transfer_t begun;
     begun.id = id;
-    begun.kind = dynamic_cast<const fetch_job_t*>(job.get()) ? kind_t::receive : kind_t::remove;
+    begun.kind = kind;
     begun.state = state_t::walking;
     jobs_[id] = job;
     change(begun);

@@ -56,7 +56,7 @@ private:
     void remove_here(const folder_t& in, const array_t<string_t>& names);
     void refuse(transfer_t::kind_t kind, io_result_t why);
     file_job_t::on_change_t reporter();
-    void start(uint32_t id, std::shared_ptr<file_job_t> job);
+    void start(uint32_t id, transfer_t::kind_t kind, std::shared_ptr<file_job_t> job);
     void on_job(const transfer_t& transfer);
     void end_transfer(transfer_t transfer, transfer_t::state_t state, io_result_t error);
     void change(const transfer_t& transfer);

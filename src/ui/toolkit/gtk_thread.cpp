@@ -57,8 +57,9 @@ int32_t desktop_dpi() {
     }
     gint dpi = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
-    dpi = (dpi + 512) / 1024;
-    return dpi > 0 ? dpi : reference_dpi;
+    dpi = dpi / 1024 + (dpi % 1024 >= 512);
+    constexpr int32_t most = 10 * reference_dpi; // root's window takes it from somebody else's X server
+    return dpi > 0 && dpi <= most ? dpi : reference_dpi;
 }
 
 // The theme's menus have no border: over a white window nobody sees where one ends.
