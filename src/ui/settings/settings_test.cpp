@@ -203,9 +203,8 @@ TEST_F(settings, are_reached_by_keys) {
     store->write(layer_id_t::user, "kl.privacy.name.show", "2");
     use_windows([&](test_desktop_t&) {
         for (const settings_row_t& row : settings_rows()) {
-            test_windows().thread.send([&] { show(row.number); });
-            sleep_ms(100); // it comes to the screen
-            test_windows().thread.send([&] {
+            std::string missed;
+            const auto reach_all = [&] {
                 GtkWidget* const window = window_widget();
                 std::set<GtkWidget*> left;
                 list_controls(window, &left);
@@ -221,10 +220,18 @@ TEST_F(settings, are_reached_by_keys) {
                         while (go(GTK_DIR_DOWN)) {
                         }
                 }
-                for (GtkWidget* const widget : left)
-                    ADD_FAILURE() << row.title << ": "
-                                  << atk_object_get_name(gtk_widget_get_accessible(widget));
-            });
+                missed.clear();
+                for (GtkWidget* const widget : left) {
+                    const char* const name = atk_object_get_name(gtk_widget_get_accessible(widget));
+                    missed += std::string(name ? name : G_OBJECT_TYPE_NAME(widget)) + "; ";
+                }
+            };
+            test_windows().thread.send([&] { show(row.number); });
+            EXPECT_TRUE(eventually([&] { // it takes a moment to come to the screen
+                test_windows().thread.send(reach_all);
+                return missed.empty();
+            })) << row.title
+                << ": " << missed;
         }
     });
 }
