@@ -216,13 +216,17 @@ void tcp_socket_t::end_output() {
 void tcp_socket_t::abort() {
     if (!is_open())
         return;
-    const linger reset{.l_onoff = 1, .l_linger = 0};
-    if (setsockopt(socket_.fd(), SOL_SOCKET, SO_LINGER, &reset, sizeof(reset)) < 0)
-        log_write_l4(log_, "SO_LINGER can't be set (%S)", errno_to_result(errno).to_string());
+    set_abort_on_close(true);
     scheduler().watch_remove(socket_);
     socket_.close();
     state_ = state_t::idle;
     incoming_.is_ready = incoming_.is_requested = outgoing_.is_ready = outgoing_.is_requested = false;
+}
+
+void tcp_socket_t::set_abort_on_close(bool on) {
+    const linger option{.l_onoff = on, .l_linger = 0};
+    if (is_open() && setsockopt(socket_.fd(), SOL_SOCKET, SO_LINGER, &option, sizeof(option)) < 0)
+        log_write_l4(log_, "SO_LINGER can't be set (%S)", errno_to_result(errno).to_string());
 }
 
 void tcp_socket_t::close_reset() {

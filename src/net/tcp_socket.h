@@ -71,6 +71,8 @@ public:
     void close();
     void end_output(); // the other end reads what was written, and then the end; this one still reads
     void abort(); // the other end gets an error, not an end: something is missing. Drops what is under way
+    // Then every close is an abort, also that by the system after this process has been killed.
+    void set_abort_on_close(bool on);
     void close_reset(); // also drops its notices that nobody has received, and forgets the address
 
     // False, and zeros, when there is none.

@@ -34,6 +34,7 @@ void tunnel_connection_t::set_socket(ref_ptr<vorlix::tcp_socket_t> socket) {
         return give_up();
     socket_ = std::move(socket);
     socket_->set_may_stall(true);
+    socket_->set_abort_on_close(true); // until the program has got all
     socket_->set_send_buffer(window / 4);
     socket_->request_readable();
     write();
@@ -151,8 +152,10 @@ void tunnel_connection_t::write() {
     }
     if (is_output_over_) {
         is_output_told_ = true;
-        if (!is_broken_)
+        if (!is_broken_) {
+            socket_->set_abort_on_close(false);
             socket_->end_output();
+        }
     }
 }
 
