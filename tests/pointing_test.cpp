@@ -46,11 +46,12 @@ std::vector<child_process_t> fill_line(const person_t& viewer, const person_t& h
                               "$l = IO::Socket::INET->new(LocalAddr => '127.0.0.1', LocalPort => 8000, "
                               "Listen => 5); $c = $l->accept; if (fork) { 1 while sysread $c, $_, 65536 } "
                               "open R, '/dev/urandom'; syswrite $c, $_ while sysread R, $_, 65536"}));
-    programs.push_back(start(viewer,
-                             {"bash",
-                              "-c",
-                              "until exec 3<>/dev/tcp/127.0.0.1/8001; do sleep 0.1; done 2>/dev/null; "
-                              "cat /dev/urandom >&3 & cat <&3 >/tmp/got"}));
+    programs.push_back(
+        start(viewer,
+              {"bash",
+               "-c",
+               "while sleep 0.1; do exec 3<>/dev/tcp/127.0.0.1/8001 && " // also before the host listens
+               "{ cat /dev/urandom >&3 & cat <&3 >/tmp/got; }; done 2>/dev/null"}));
     EXPECT_TRUE(eventually([&] { return read_file(viewer.machine.file("/tmp/got")).size() > 100'000; }));
     return programs;
 }

@@ -305,7 +305,7 @@ TEST_F(clipboards, take_large_texts_and_pictures) {
     connect();
     const std::string text = anna.desktop.path("text"), picture = anna.desktop.path("picture");
     bert.desktop.run(
-        {"sh", "-c", "seq 1000000 > " + text + "; convert -size 700x700 plasma: png:" + picture});
+        {"sh", "-c", "seq 1000000 > " + text + "; LC_ALL=C convert -size 700x700 plasma: png:" + picture});
     for (const auto& [file, form] : {std::pair(text, "UTF8_STRING"), {picture, "image/png"}}) {
         anna.copy_file(file, form);
         const std::string content = read_file(file);
