@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "base/system/clocks.h"
 #include "ui/test_cut_texts.h"
@@ -21,6 +22,8 @@ namespace {
 class sheet_t : public testing::Environment {
     void SetUp() override {
         speak();
+        if (const char* const folder = std::getenv("SHEET"))
+            std::filesystem::create_directories(folder);
         test_windows();
         EXPECT_EQ(ui_scale(), test_dpi() / 96.0);
     }
