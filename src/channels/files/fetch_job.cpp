@@ -172,8 +172,10 @@ bool fetch_job_t::begin_next() {
         goes_on = begin_folder(*info);
     else if (info->is_file())
         goes_on = begin_file(*info);
-    if (goes_on)
+    if (goes_on) {
         found_.pop();
+        answer_.reset(); // what it was asked about may have gone meanwhile: it isn't for another one
+    }
     return goes_on;
 }
 
@@ -201,7 +203,7 @@ bool fetch_job_t::has_begun(const file_info_t& info, io_result_t result) {
 bool fetch_job_t::begin_folder(const file_info_t& info) {
     io_result_t result = files_->make_folder(info);
     if (result == io_already_exists) {
-        const auto choice = folder_choice_ ? folder_choice_ : std::exchange(answer_, {});
+        const auto choice = folder_choice_ ? folder_choice_ : answer_;
         file_info_t there;
         if (!choice && files_->find(info.path, there) == io_ok) {
             ask(info, there);
@@ -226,7 +228,7 @@ bool fetch_job_t::begin_file(const file_info_t& info) {
     const io_result_t found = files_->find(info.path, there);
     bool replaces = false;
     if (found == io_ok && !there.is_folder()) {
-        const auto choice = file_choice_ ? file_choice_ : std::exchange(answer_, {});
+        const auto choice = file_choice_ ? file_choice_ : answer_;
         if (!choice) {
             ask(info, there);
             return false;

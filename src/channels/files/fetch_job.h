@@ -124,7 +124,7 @@ private:
     std::string skipped_;       // the folder whose content isn't wanted, with a "/"
     bool is_skipped_done_ = false;
 
-    std::optional<file_choice_t> answer_;                      // for the next one
+    std::optional<file_choice_t> answer_;                      // for the first one in the queue
     std::optional<file_choice_t> file_choice_, folder_choice_; // for all
 
     std::unordered_map<uint32_t, coming_t> coming_;

@@ -69,6 +69,23 @@ TEST_F(files_of_a_session, replace_others_only_when_the_user_wants_it) {
     EXPECT_EQ(read(here() / "f/inner"), "kept");
 }
 
+// While the user is asked about one, others take it away.
+TEST_F(files_of_a_session, take_no_answer_that_was_for_another) {
+    for (const char* const name : {"a", "b"}) {
+        write(here() / name, "old");
+        write(there() / name, "new");
+    }
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"a", "b"}); }, file_choice_t{});
+    for (const auto& [name, choice] : {std::pair("a", file_choice_t::go_on), {"b", file_choice_t::skip}}) {
+        ASSERT_TRUE(eventually([&] { return newest().question && newest().question->path == name; }));
+        if (choice == file_choice_t::go_on)
+            fs::remove(here() / name);
+        on_ui([&](files_t& files) { files.answer(newest().id, newest().question->id, choice, false); });
+    }
+    EXPECT_EQ(wait_for_end().state, state_t::done);
+    EXPECT_EQ(tree(here()), "a=new b=old");
+}
+
 TEST_F(files_of_a_session, follow_links_only_to_copy_what_they_lead_to) {
     write(outside() / "elsewhere/file", "text");
     fs::create_directory(there() / "d");
