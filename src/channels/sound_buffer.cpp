@@ -15,11 +15,13 @@ constexpr double spare = 10;      // beyond what was needed: the next one may be
 constexpr double large = 50;      // a surplus that is cut out
 constexpr double kept = 1000;     // while nobody takes anything
 constexpr double period = 500;
-constexpr double pause = 100;     // of silence, after which nothing is late
-constexpr double fade = 2.5;      // where the sound breaks off, and goes on: a hard edge clicks
-constexpr double blend = 5;       // from one side of a cut to the other
-constexpr double search = 10;     // for a place where both sides are alike: a wave of 100 Hz
-constexpr double settling = 2000; // in which a surplus goes, but for the limit of the speed
+constexpr double pause = 100;         // of silence, after which nothing is late
+constexpr double fade = 2.5;          // where the sound breaks off, and goes on: a hard edge clicks
+constexpr double blend = 5;           // from what is played to another place
+constexpr double search = 10;         // for one that is alike: a wave of 100 Hz
+constexpr double repeated = 20;       // at least, where the next frame is late
+constexpr double most_repeated = 100; // before it falls silent
+constexpr double settling = 2000;     // in which a surplus goes, but for the limit of the speed
 constexpr double most_change = 0.005;
 
 // The value between two samples is made from eight on each side: a sinc with a Hann window, in 256 steps.
@@ -55,6 +57,7 @@ sound_buffer_t::sound_buffer_t(uint32_t samples_per_second)
 
 void sound_buffer_t::put(std::span<const sound_sample_t> more, double now_ms) {
     last_put_ms_ = now_ms;
+    repeated_ = 0;
     const double since_take = samples(now_ms - last_take_ms_); // the loudspeaker is that much further
     learn(spare_level() - since_take);
     for (const sound_sample_t sample : more)
@@ -78,7 +81,7 @@ void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
     const double after = spare_level() - count;
     if (state_ != state_t::plays && after >= 0 && after + samples(now_ms - last_put_ms_) >= need()) {
         state_ = state_t::plays;
-        faded_in_ = 0;
+        played_ = 0;
     }
     const size_t played = state_ == state_t::plays ? play(out) : 0;
     std::ranges::fill(out.subspan(played), sound_sample_t());
@@ -93,27 +96,32 @@ void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
     }
 }
 
-// How many samples it has played. What comes next may be too late for the next call, so there is always
-// enough left to fade out.
+// How many samples it has played. While the next ones are late, it repeats the last ones: a word that is a
+// little longer is better than one with a gap. What comes next may be too late for the next call, so there is
+// always enough left to repeat some, or to fade out.
 size_t sound_buffer_t::play(std::span<sound_sample_t> out) {
     const double step = 1 + std::clamp(surplus() / samples(settling), -most_change, most_change);
-    const double there = level() - reach;
     const double wanted = static_cast<double>(out.size()) * step;
-    const bool breaks_off = there < wanted + samples(fade);
-    const double end = place_ + std::min(there, wanted);
+    const bool may_repeat = !is_silent() && played_ >= samples(repeated + search);
+    const double there = level() - reach + (may_repeat ? samples(most_repeated) - repeated_ : 0);
+    const bool breaks_off = there < wanted + samples(blend);
     size_t count = 0;
-    for (; count < out.size() && place_ < end; ++count, place_ += step) {
-        double gain = std::min(1.0, ++faded_in_ / samples(fade));
+    for (double left = std::min(there, wanted); count < out.size() && left > 0; ++count, left -= step) {
+        if (may_repeat && spare_level() < step && repeated_ < samples(most_repeated))
+            repeated_ -= jump(-samples(repeated + search), -samples(repeated));
+        double gain = std::min(1.0, ++played_ / samples(fade));
         if (breaks_off)
-            gain = std::min(gain, (end - place_) / samples(fade));
+            gain = std::min(gain, left / samples(fade));
         const value_t value = value_at(place_);
         out[count] = {to_sample(value.left * static_cast<float>(gain)),
                       to_sample(value.right * static_cast<float>(gain))};
         silent_ = out[count].is_silent() ? silent_ + 1 : 0;
+        place_ += step;
     }
-    const auto done = static_cast<std::ptrdiff_t>(place_) - static_cast<std::ptrdiff_t>(reach);
-    waiting_.erase(waiting_.begin(), waiting_.begin() + done);
-    place_ -= static_cast<double>(done);
+    if (const double done = std::floor(place_ - reach - samples(repeated + search)); done > 0) {
+        waiting_.erase(waiting_.begin(), waiting_.begin() + static_cast<std::ptrdiff_t>(done));
+        place_ -= done;
+    }
     if (breaks_off) {
         state_ = is_silent() ? state_t::waits : state_t::is_late;
         if (is_silent())
@@ -187,7 +195,7 @@ bool sound_buffer_t::is_silent() const {
 }
 
 double sound_buffer_t::spare_level() const {
-    return level() - samples(fade) - reach;
+    return level() - samples(blend) - reach;
 }
 
 double sound_buffer_t::surplus() const {
@@ -198,38 +206,45 @@ double sound_buffer_t::surplus() const {
     return is_certain ? surplus : 0;
 }
 
-// Takes that many samples away, or a little less: where both sides of the cut are most alike.
 void sound_buffer_t::cut(double count) {
-    const auto here = static_cast<size_t>(place_);
-    const auto length = static_cast<size_t>(samples(blend));
-    const auto most = static_cast<size_t>(count);
-    if (most == 0 || here + most + length + reach > waiting_.size())
-        return;
-    const size_t least = std::max<size_t>(1, most - std::min(most, static_cast<size_t>(samples(search))));
-    size_t best = most;
+    const double most = std::min(count, spare_level());
+    if (most > samples(search))
+        delay_ -= jump(most - samples(search), most);
+}
+
+// Goes on at another place, so many samples ahead: at the one that is most like what would come here. Below 0
+// it repeats what lies between. Returns how far it was.
+double sound_buffer_t::jump(double least, double most) {
+    const auto here = static_cast<std::ptrdiff_t>(place_);
+    const auto length = static_cast<std::ptrdiff_t>(samples(blend));
+    const auto old = waiting_.begin() + here;
+    auto next = old;
     float smallest = std::numeric_limits<float>::max();
-    for (size_t gone = least; gone <= most; ++gone) {
+    for (auto to = old + std::lround(least), end = old + std::lround(most); to <= end; ++to) {
         float difference = 0;
-        for (size_t i = 0; i < length; ++i) {
-            const value_t &old = waiting_[here + i], &next = waiting_[here + gone + i];
-            difference += (old.left - next.left) * (old.left - next.left) +
-                          (old.right - next.right) * (old.right - next.right);
-        }
+        for (std::ptrdiff_t i = 0; i < length; ++i)
+            difference += (old[i].left - to[i].left) * (old[i].left - to[i].left) +
+                          (old[i].right - to[i].right) * (old[i].right - to[i].right);
         if (difference < smallest) {
             smallest = difference;
-            best = gone;
+            next = to;
         }
     }
-    for (size_t i = 0; i < length; ++i) {
-        const value_t& old = waiting_[here + i];
-        value_t& next = waiting_[here + best + i];
+    std::vector<value_t> mixed(next, next + length);
+    for (std::ptrdiff_t i = 0; i < length; ++i) {
         const float part = static_cast<float>(i) / static_cast<float>(length);
-        next = {old.left + (next.left - old.left) * part, old.right + (next.right - old.right) * part};
+        mixed[i] = {old[i].left + (next[i].left - old[i].left) * part,
+                    old[i].right + (next[i].right - old[i].right) * part};
     }
-    // What lies before the place is from the old side, too.
-    const auto begin = waiting_.begin() + static_cast<std::ptrdiff_t>(here);
-    waiting_.erase(begin, begin + static_cast<std::ptrdiff_t>(best));
-    delay_ -= static_cast<double>(best);
+    const std::ptrdiff_t distance = next - old;
+    if (distance > 0) {
+        waiting_.erase(old, next);
+    } else {
+        const std::vector<value_t> again(next, old);
+        waiting_.insert(old, again.begin(), again.end());
+    }
+    std::ranges::copy(mixed, waiting_.begin() + here);
+    return static_cast<double>(distance);
 }
 
 } // namespace app

@@ -23,7 +23,7 @@ struct sound_sample_t {
 //
 // As much waits as the line has needed in the last seconds, 200 ms at most. A little more or less, as no two
 // clocks agree, is made up for by playing up to 0.5 % faster or slower, which nobody hears; a large surplus
-// is cut out at once.
+// is cut out at once. Where something comes late all the same, the last moment is played again.
 class sound_buffer_t {
 public:
     explicit sound_buffer_t(uint32_t samples_per_second = 48000);
@@ -58,6 +58,7 @@ private:
     void learn(double left);
     void forget(double need);
     void cut(double count);
+    double jump(double least, double most);
     size_t play(std::span<sound_sample_t> out);
     value_t value_at(double place) const;
 
@@ -66,7 +67,8 @@ private:
     double place_;                 // in it, of what is played next
     state_t state_ = state_t::waits;
     double last_put_ms_ = 0, last_take_ms_ = 0;
-    double faded_in_ = 0;
+    double played_ = 0;   // since the sound has begun
+    double repeated_ = 0; // since something has come
     uint64_t silent_ = 0;
 
     std::array<period_t, 10> periods_; // the newest first

@@ -97,6 +97,20 @@ TEST(sound_buffer, lives_through_days_of_random_lines) {
     EXPECT_LT(line.steepest, 1.25 * loud * 2 * std::numbers::pi * tone / rate); // else it clicks
 }
 
+// As a line that has lost a packet sends it again, and all that follows waits.
+TEST(sound_buffer, plays_on_while_a_frame_is_late) {
+    line_t line(1);
+    line.run(1000);
+    line.gaps = 0;
+    for (int late_ms = 10; late_ms <= 80; late_ms += 10) {
+        line.stalled_until = line.now + late_ms;
+        line.run(20000);
+    }
+    EXPECT_EQ(line.gaps, 0u);
+    EXPECT_LT(line.steepest, 1.25 * loud * 2 * std::numbers::pi * tone / rate);
+    EXPECT_LT(line.delay, 70);
+}
+
 // As when a window opens: nobody may miss it, however long the loudspeaker has been asleep.
 TEST(sound_buffer, plays_a_short_sound_whole) {
     for (const int asleep_ms : {0, 100, 180}) {
