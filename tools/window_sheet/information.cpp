@@ -37,7 +37,9 @@ TEST_F(viewer_windows, information) {
         take_picture("information");
 
         desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Input is allowed"); }));
         desktop.click("Privacy mode on remote screen deactivated");
+        desktop.wait_for("Input is allowed"); // it asks anew
         peer::system_information_t nothing;
         nothing.flags = peer::system_information_t::is_forbidden;
         host.say(nothing);

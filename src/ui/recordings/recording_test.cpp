@@ -57,11 +57,22 @@ TEST_F(recording_window, lists_and_plays_films) {
         desktop.move(*row);
         desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
         desktop.wait_for("Session Playback");
-        desktop.wait_for("00:00:02 / 01:02:03");
+        rect_t time;
+        const auto shows_time = [&](bool is_first_minute) {
+            return eventually([&] {
+                for (const auto& shown : desktop.shown()) {
+                    if (shown.text.ends_with(" / 01:02:03")) {
+                        time = shown.place;
+                        return shown.text.starts_with("00:00:") == is_first_minute;
+                    }
+                }
+                return false;
+            });
+        };
+        ASSERT_TRUE(shows_time(true));
         desktop.click("Pause");
-        const auto line = desktop.wait_for("00:00:02 / 01:02:03").place;
-        desktop.click(point_t{line.left, line.top - 18}); // somewhere on the line of its time
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("00:00:02 / 01:02:03"); }));
+        desktop.click(point_t{time.left, time.top - 18}); // somewhere on its line
+        EXPECT_TRUE(shows_time(false));
     });
 }
 
