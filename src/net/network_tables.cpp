@@ -80,6 +80,17 @@ std::vector<ipv4_t> route_table_gateways(char_view_t table) {
     return gateways;
 }
 
+std::vector<network_t> route_table_networks() {
+    std::vector<network_t> networks;
+    for (const string_array_t& columns : table_lines(read_table("/proc/thread-self/net/route"))) {
+        uint32_t address = 0, flags = 0, netmask = 0;
+        if (columns.count() >= 8 && parse_hex(columns.at(1), address) && parse_hex(columns.at(3), flags) &&
+            parse_hex(columns.at(7), netmask) && flags & route_is_up)
+            networks.push_back({ipv4_t(ntohl(address)), ipv4_t(ntohl(netmask))});
+    }
+    return networks;
+}
+
 bool arp_table_find(char_view_t table, ipv4_t address, mac_address_t& out) {
     const string_t text = address.to_string();
     return std::ranges::any_of(table_lines(table), [&](const string_array_t& columns) {

@@ -8,6 +8,11 @@ namespace vorlix {
 
 // Finds out on which networks this computer is, from the kernel's tables of routes and neighbours.
 
+struct network_t {
+    ipv4_t address, netmask;
+};
+std::vector<network_t> route_table_networks(); // to which routes lead, the default one's too
+
 // Appends the records of every gateway to which a route leads, once for each of its routes.
 void route_table_scan(list_t<network_record_t>& out);
 

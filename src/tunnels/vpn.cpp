@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actor/timer.h"
 #include "tunnels/tun_device.h"
 #include "tunnels/vpn_addresses.h"
 #include "tunnels/vpn_records.h"
@@ -27,6 +28,12 @@ constexpr uint32_t most_unread_words = 1000; // of a peer who only talks
 
 constexpr std::chrono::seconds news_interval{1};
 
+// After each attempt, whoever wants the next one: while the system takes an interface away, for up to 50 ms,
+// all sessions stand still.
+constexpr uint32_t rest_ms = 250;
+
+constexpr uint32_t first_multicast = 0xE0000000; // the broadcast address lies above it, too
+
 class vpn_t final : public service_feature_t {
 public:
     vpn_t(service_line_t& line, bool is_possible)
@@ -36,7 +43,7 @@ public:
           line_(line), is_possible_(is_possible) {}
 
 private:
-    enum class state_t : uint8_t { off, asking, agreed, running };
+    enum class state_t : uint8_t { off, resting, asking, agreed, running };
 
     std::vector<service_route_t> routes() override;
     void on_rights_changed() override;
@@ -55,6 +62,8 @@ private:
     void on_data(const peer::vpn_data_t& data);
 
     void begin();
+    void connect();
+    void ask();
     void assign();
     void propose(ipv4_t start);
     void run(ipv4_t own, ipv4_t other);
@@ -63,6 +72,7 @@ private:
     void send_packets();
     void send_credits();
 
+    bool is_between(const blob_t& packet, ipv4_t from, ipv4_t to) const;
     vpn_addresses_t free_addresses() const;
     void tell(vpn_control_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {});
     void tell_state(vpn_news_t::state_t state, uint8_t error = 0, bool is_error_here = true);
@@ -80,6 +90,9 @@ private:
     uint32_t unread_words_ = 0;
 
     tun_device_t device_;
+    ipv4_t own_, other_; // addresses at its two ends
+    fiber::timer_t rest_;
+    bool is_resting_ = false;
     uint32_t next_number_ = 0;
     uint32_t window_ = first_window, under_way_ = 0, delivered_ = 0; // the last since the window has grown
     uint32_t owed_credits_ = 0;
@@ -133,9 +146,13 @@ void vpn_t::begin() {
     if (!is_possible_)
         return line_.is_for(peer::session_channel_bit_t::vpn) ? line_.end(tramix_vpn_not_supported)
                                                               : fail(vpn_news_t::no_device);
+    tell_state(vpn_news_t::connecting);
+    connect();
+}
+
+void vpn_t::ask() {
     state_ = state_t::asking;
     candidate_ = {};
-    tell_state(vpn_news_t::connecting);
     peer::vpn_address_t addresses;
     addresses.config = config_;
     line_.tell_peer(addresses);
@@ -173,7 +190,7 @@ void vpn_t::on_config(const peer::vpn_address_t& record) {
 void vpn_t::on_hosts_control(const vpn_control_t& control) {
     switch (control.kind) {
     case vpn_control_t::start:
-        return state_ == state_t::off ? assign() : void();
+        return state_ == state_t::off ? connect() : void();
     case vpn_control_t::counter:
         if (state_ == state_t::asking)
             propose(ipv4_t(control.first));
@@ -216,10 +233,17 @@ void vpn_t::propose(ipv4_t start) {
 
 // --- Both
 
+void vpn_t::connect() {
+    if (is_resting_)
+        state_ = state_t::resting;
+    else
+        is_viewer() ? ask() : assign();
+}
+
 vpn_addresses_t vpn_t::free_addresses() const {
-    list_t<network_interface_t> interfaces;
-    network_interfaces_enumerate(interfaces);
-    return {interfaces, ipv4_t(config_.netmask)};
+    std::vector<vorlix::network_t> used = networks_in_use();
+    used.push_back({line_.remote().address.ipv4(), ipv4_t(UINT32_MAX)}); // this session's own line
+    return {std::move(used), ipv4_t(config_.netmask)};
 }
 
 void vpn_t::on_control(const vpn_control_t& control) {
@@ -255,9 +279,11 @@ void vpn_t::run(ipv4_t own, ipv4_t other) {
         return fail(vpn_news_t::address_refused);
     if (!device_.open(own, other, ipv4_t(config_.netmask)))
         return fail(vpn_news_t::broken_device);
+    own_ = own;
+    other_ = other;
     state_ = state_t::running;
     window_ = first_window;
-    under_way_ = delivered_ = owed_credits_ = 0;
+    under_way_ = delivered_ = 0;
     if (!is_viewer())
         tell(vpn_control_t::addresses, other, own);
     vpn_news_t news;
@@ -270,7 +296,12 @@ void vpn_t::run(ipv4_t own, ipv4_t other) {
 }
 
 void vpn_t::stop() {
+    if (state_ != state_t::off && !is_resting_) {
+        is_resting_ = true;
+        rest_.start(rest_ms);
+    }
     state_ = state_t::off;
+    owed_credits_ = 0;
     device_.close();
 }
 
@@ -304,10 +335,31 @@ void vpn_t::tell_state(vpn_news_t::state_t state, uint8_t error, bool is_error_h
 // --- Packets
 
 bool vpn_t::handle(const fiber::msg_t& message) {
+    if (msg_cast<fiber::timer_t::expired_msg_t>(message, rest_)) {
+        is_resting_ = false;
+        if (state_ == state_t::resting)
+            connect();
+        return true;
+    }
     const bool is_its = msg_cast<tun_device_t::readable_msg_t>(message, device_);
     if (is_its)
         send_packets();
     return is_its;
+}
+
+// A VPN joins two computers, and no networks behind them. The system would send on what is for others, take
+// what comes in their names, and hand over what programs had sent to others before there was a VPN.
+bool vpn_t::is_between(const blob_t& packet, ipv4_t from, ipv4_t to) const {
+    constexpr uint32_t header = 20;
+    if (packet.size() < header || *packet.data() >> 4 != 4)
+        return false;
+    byte_reader_be_t reader({packet.data() + 12, 8});
+    uint32_t sender = 0, receiver = 0;
+    reader.read_u32(sender);
+    reader.read_u32(receiver);
+    return sender == from.value() &&
+           (receiver == to.value() || receiver == to.broadcast(ipv4_t(config_.netmask)).value() ||
+            receiver >= first_multicast);
 }
 
 void vpn_t::send_packets() {
@@ -320,7 +372,7 @@ void vpn_t::send_packets() {
             return fail(vpn_news_t::broken_device);
         if (data.packet.is_empty())
             break;
-        if (*data.packet.data() >> 4 != 4) // the system tries IPv6, too
+        if (!is_between(data.packet, own_, other_)) // the system tries IPv6, too
             continue;
         data.number = next_number_++;
         line_.tell_peer(data);
@@ -331,11 +383,13 @@ void vpn_t::send_packets() {
 }
 
 void vpn_t::on_data(const peer::vpn_data_t& data) {
-    if (state_ != state_t::running || data.packet.is_empty() || *data.packet.data() >> 4 != 4)
+    if (state_ == state_t::off)
         return;
-    device_.write(data.packet); // one that the system drops is lost, as on any line
-    count(received_, data.packet.size());
-    ++owed_credits_;
+    if (state_ == state_t::running && is_between(data.packet, other_, own_)) {
+        device_.write(data.packet); // one that the system drops is lost, as on any line
+        count(received_, data.packet.size());
+    }
+    ++owed_credits_; // for the others, too: they are under way no more
     send_credits();
 }
 

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "net/test_network.h"
+
 namespace app {
 namespace {
 
@@ -11,19 +13,11 @@ ipv4_t at(const char* text) {
     return address;
 }
 
-network_interface_t interface(const char* address, const char* netmask) {
-    network_interface_t made;
-    made.address = at(address);
-    made.netmask = at(netmask);
-    return made;
-}
-
 TEST(vpn_addresses, come_in_free_private_pairs) {
-    list_t<network_interface_t> interfaces;
-    interfaces.append(interface("10.0.0.5", "255.255.255.0"));
-    interfaces.append(interface("10.0.1.9", "255.255.255.252"));
-    interfaces.append(interface("192.168.255.1", "255.255.255.0"));
-    interfaces.append(interface("172.16.0.1", "255.255.255.255"));
+    const std::vector<vorlix::network_t> used = {{at("10.0.0.5"), at("255.255.255.0")},
+                                                 {at("10.0.1.9"), at("255.255.255.252")},
+                                                 {at("192.168.255.1"), at("255.255.255.0")},
+                                                 {at("172.16.0.1"), at("255.255.255.255")}};
     const struct {
         const char *start, *netmask, *found;
     } cases[] = {
@@ -46,11 +40,28 @@ TEST(vpn_addresses, come_in_free_private_pairs) {
         {"172.18.0.0", "0.0.0.0", nullptr},
     };
     for (const auto& [start, netmask, expected] : cases) {
-        const vpn_addresses_t addresses(interfaces, at(netmask));
+        const vpn_addresses_t addresses(used, at(netmask));
         const auto found = addresses.find(at(start));
         EXPECT_EQ(found ? found->to_string() : "none", expected ? expected : "none")
             << start << " " << netmask;
     }
+}
+
+TEST(vpn_addresses, take_no_network_that_is_used) {
+    const std::string commands =
+        "&& ip link add lan type veth peer name far && ip address add 10.0.0.9/24 dev lan &&"
+        "ip link set far up && ip link set lan up && ip route add default via 10.0.0.1 &&"
+        "ip route add 10.1.0.0/16 via 10.0.0.2 && ip route add 10.0.0.0/8 via 10.0.0.3";
+    vorlix::run_in_network("10.2.0.53", commands, [] {
+        const vpn_addresses_t addresses(networks_in_use(), at("255.255.255.252"));
+        const auto is_free = [&](const char* address) {
+            return addresses.is_pair_free(at(address), ipv4_t(at(address).value() + 1));
+        };
+        EXPECT_FALSE(is_free("10.0.0.1"));
+        EXPECT_FALSE(is_free("10.1.7.1")); // behind a router
+        EXPECT_FALSE(is_free("10.2.0.53"));
+        EXPECT_TRUE(is_free("10.2.0.57"));
+    });
 }
 
 } // namespace
