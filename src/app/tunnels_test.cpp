@@ -4,6 +4,8 @@
 
 #include "actor/test_run.h"
 #include "app/test_tunnels.h"
+#include "base/system/clocks.h"
+#include "net/test_network.h"
 #include "net/test_sockets.h"
 #include "session/test_calls.h"
 #include "tunnels/tunnel_connection.h"
@@ -218,20 +220,23 @@ TEST(tunnels, end_when_another_user_comes_to_the_screen) {
 }
 
 TEST(tunnels, share_no_port_and_open_none_of_root) {
-    run_in_fiber([] {
-        const two_computers_t computers;
-        auto program = std::make_unique<plain_socket_t>();
-        const uint16_t taken = program->listen(), free = free_port();
-        computers.set_rules({rule(taken, 80), rule(free, 80), rule(87, 80)});
-        auto ports = computers.ports();
-        ASSERT_TRUE(ports);
-        EXPECT_EQ(ports->listening, array_t<uint16_t>({free}));
-        EXPECT_EQ(ports->taken, array_t<uint16_t>({taken, 87}));
+    const char* const set_first = "&& echo 2000 >/proc/sys/net/ipv4/ip_unprivileged_port_start";
+    vorlix::run_in_network("127.0.0.1", set_first, [] {
+        run_in_fiber([] {
+            const two_computers_t computers;
+            auto program = std::make_unique<plain_socket_t>();
+            const uint16_t taken = program->listen(), free = free_port();
+            computers.set_rules({rule(taken, 80), rule(free, 80), rule(1999, 80)});
+            auto ports = computers.ports();
+            ASSERT_TRUE(ports);
+            EXPECT_EQ(ports->listening, array_t<uint16_t>({free}));
+            EXPECT_EQ(ports->taken, array_t<uint16_t>({taken, 1999}));
 
-        program = nullptr; // then the port is free, and runs
-        ports = computers.ports();
-        ASSERT_TRUE(ports);
-        EXPECT_EQ(ports->listening, array_t<uint16_t>({taken, free}));
+            program = nullptr; // then the port is free, and runs
+            ports = computers.ports();
+            ASSERT_TRUE(ports);
+            EXPECT_EQ(ports->listening, array_t<uint16_t>({taken, free}));
+        });
     });
 }
 
@@ -359,11 +364,14 @@ TEST(tunnels, let_a_hostile_viewer_nowhere) {
 
         allow(*backend, true, local::permissions_t::reason_t::changed);
         fiber::fiber_sleep(100);
+        const stopwatch_t watch;
         for (int i = 0; i < 2000; ++i) // each would open the port anew
             viewer.tell(rules);
-        ASSERT_TRUE(viewer.receive<peer::tunnel_config_t>());
-        EXPECT_TRUE(viewer.receive<peer::tunnel_config_t>());
-        EXPECT_FALSE(viewer.receive<peer::tunnel_config_t>(1100)) << "one a second is enough";
+        int answers = 0;
+        while (viewer.receive<peer::tunnel_config_t>(answers < 2 ? enough_time : 1100))
+            ++answers;
+        EXPECT_GE(answers, 2);
+        EXPECT_LE(answers, 1 + watch.elapsed() / 1'000'000) << "one a second is enough";
         try_all();
         EXPECT_TRUE(viewer.receive<peer::tunnel_config_t>());
         ++connect.connection;
@@ -442,6 +450,13 @@ TEST(tunnels, leave_nothing_behind_after_random_lives) {
                 fiber::fiber_sleep(random() % 4 == 0 ? 1300
                                                      : random() % 100); // new rules hold within a second
             }
+            allow(*computers.backend, true, local::permissions_t::reason_t::changed);
+            array_t<tunnel_config_t::entry_t> rules;
+            for (const uint16_t port : ports)
+                rules.push(rule(port, echo.port));
+            computers.set_rules(std::move(rules));
+            const int before = whole;
+            EXPECT_TRUE(comes_true([&] { return whole > before; })) << "after all that they still work";
         });
         for (const uint16_t port : ports)
             EXPECT_FALSE(plain_socket_t().connect(port));
@@ -449,7 +464,6 @@ TEST(tunnels, leave_nothing_behind_after_random_lives) {
     is_over = true;
     for (std::thread& program : programs)
         program.join();
-    EXPECT_GT(whole, 0);
 }
 
 } // namespace

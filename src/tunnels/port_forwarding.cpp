@@ -3,12 +3,11 @@
 #include <cerrno>
 #include <cstring>
 #include <deque>
+#include <fstream>
 #include <unordered_map>
 
 #include "actor/timer.h"
 #include "base/crypto/secrets.h"
-#include "base/files/file_update.h"
-#include "base/text/parse.h"
 #include "tunnels/tunnel_connection.h"
 
 namespace app {
@@ -28,11 +27,9 @@ constexpr uint32_t most_unread_answers = 10000; // by a peer who asks on
 
 // Root may open any port, but does so only for those that every user may open.
 uint16_t first_free_port() {
-    string_t text;
-    uint32_t port = 1024;
-    if (file_read_text("/proc/sys/net/ipv4/ip_unprivileged_port_start", text) == io_ok)
-        string_parse_uint32(text.substr(0, static_cast<int32_t>(text.find("\n"))), port);
-    return static_cast<uint16_t>(port);
+    uint16_t port = 1024;
+    std::ifstream("/proc/sys/net/ipv4/ip_unprivileged_port_start") >> port;
+    return port;
 }
 
 class port_forwarding_t final : public service_feature_t {
@@ -236,10 +233,9 @@ void port_forwarding_t::close_all() {
 
 // Without SO_REUSEPORT: two sessions would share a port, and a program reach now one computer, now the other.
 void port_forwarding_t::listen(listener_t& listener) {
-    static const uint16_t first_port = first_free_port();
     const auto socket = make_ref<tcp_socket_t>();
     const result_t result =
-        listener.port < first_port ? errno_to_result(EACCES) : socket->listen(loopback, listener.port);
+        listener.port < first_free_port() ? errno_to_result(EACCES) : socket->listen(loopback, listener.port);
     if (result.is_success())
         listener.socket = socket;
     else
