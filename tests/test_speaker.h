@@ -20,11 +20,13 @@ public:
         machine.output("mkdir -p -m 700 /run/user/1001/pulse ~/.config/pulse; echo default-server = "
                        "unix:/run/user/1001/pulse/native >~/.config/pulse/client.conf",
                        user);
+        machine.output("mkdir -p /run/systemd/seats /run/systemd/sessions /run/systemd/users "
+                       "/run/systemd/machines"); // or PipeWire's session manager ends
         const char* const command =
             kind == test_sound_server_t::pulseaudio
                 ? "exec pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm=yes "
                   "-L 'module-native-protocol-unix auth-anonymous=1'"
-                : "exec dbus-run-session -- sh -c 'pipewire & until [ -e /run/user/1001/pipewire-0 ]; do "
+                : "exec dbus-run-session -- sh -c 'pipewire & until pw-cli info 0 >/dev/null 2>&1; do "
                   "sleep 0.1; done; wireplumber & exec pipewire-pulse'";
         process_.emplace(machine.start({.arguments = {"sh", "-c", command},
                                         .environment = {"XDG_RUNTIME_DIR=/run/user/1001"},

@@ -219,7 +219,7 @@ void speech(benchmark::State& state, bool has_others) {
     const test_speaker_t host_speaker(pair.host.machine), viewer_speaker(pair.viewer.machine);
     const auto here = host_speaker.ear(), there = viewer_speaker.ear();
     const scratch_dir_t folder;
-    const test_player_t player(folder / "speech", host_speaker.address(), "speaker", tone(700, 300));
+    const test_player_t player(folder / "speech", host_speaker.address(), "speaker", tone(1000, 450));
     std::optional<child_process_t> video;
     if (has_others)
         video.emplace(pair.host.machine.run([] { show_video(display); }));
@@ -231,7 +231,8 @@ void speech(benchmark::State& state, bool has_others) {
                   sleep_ms(60000);
               });
     const auto gaps = [](const test_ear_t& ear) {
-        return std::ranges::count_if(ear.sounds(), [](const auto& sound) { return sound.silence_ms < 250; });
+        // The silence between two words is a little shorter where the one before has come late.
+        return std::ranges::count_if(ear.sounds(), [](const auto& sound) { return sound.silence_ms < 300; });
     };
     if (there->sounds().empty())
         return state.SkipWithError("nothing is heard");

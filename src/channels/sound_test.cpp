@@ -184,6 +184,7 @@ TEST_P(sound, finds_its_devices_whatever_happens) {
         }
         if (!runs)
             continue;
+        const stopwatch_t watch;
         std::vector<std::unique_ptr<test_player_t>> players; // new ones: the server moves them, too
         for (const std::string& name : plugged)
             players.push_back(std::make_unique<test_player_t>(server, name, tone(1000)));
@@ -198,7 +199,7 @@ TEST_P(sound, finds_its_devices_whatever_happens) {
                 << story << "on " << found << ", not on " << expected;
         }
         if (seed)
-            std::cerr << story << "\n";
+            std::cerr << story << watch.elapsed() / 1000 << " ms\n";
     }
 }
 

@@ -55,7 +55,10 @@ public:
                  "module-suspend-on-idle timeout=2"});
         } else {
             run({"pipewire"});
-            eventually([&] { return std::filesystem::exists(path("pipewire-0")); });
+            eventually([&] { // where its socket is, it may not listen yet
+                return start_program({.arguments = {"pw-cli", "info", "0"}, .output = "/dev/null"}).wait() ==
+                       0;
+            });
             run({"wireplumber"});
             run({"pipewire-pulse"});
         }
