@@ -23,10 +23,13 @@ constexpr milliseconds packet_time{50}; // the longest that one packet takes whe
 // leaving comes on top: one picture that somebody copies must not hold up his keys for minutes.
 constexpr size_t max_queued = 16 << 20;
 
+constexpr uint8_t answer_key = 255; // a newer one tells all that an older one does
+
 } // namespace
 
 channel_stream_t::channel_stream_t(ref_ptr<framed_stream_t> frames, bool start_now)
     : frames_(std::move(frames)) {
+    records().set<way_mark_t>();
     if (start_now)
         start();
 }
@@ -96,7 +99,17 @@ void channel_stream_t::send_next() {
         timer_.bind();
         return timer_.start(static_cast<uint32_t>(std::chrono::ceil<milliseconds>(next_send_ - now).count()));
     }
+    if (on_the_way_ && on_the_way_->wants_mark(sent_)) {
+        way_mark_t mark;
+        mark.sent = sent_;
+        on_the_way_->add_mark(sent_, now);
+        write_packet(mark, 0);
+    }
     uint32_t most = window_.block_size();
+    if (on_the_way_ && on_the_way_->is_full(sent_))
+        most = std::min(most, static_cast<uint32_t>(queued_below(first_large_channel)));
+    if (most == 0)
+        return; // until more has arrived
     if (rate_limit_ > 0)
         most = static_cast<uint32_t>(std::min<uint64_t>(most, rate_limit_ * packet_time / second));
     const uint32_t sent = send_packet(most);
@@ -189,6 +202,24 @@ void channel_stream_t::tell_window() {
     update_room();
 }
 
+void channel_stream_t::control_congestion() {
+    on_the_way_.emplace();
+    frames_->request_send();
+}
+
+void channel_stream_t::on_mark(const way_mark_t& mark) {
+    if (!mark.is_answer) {
+        way_mark_t answer;
+        answer.is_answer = true;
+        answer.sent = mark.sent;
+        write_packet(answer, 0, answer_key);
+    } else if (on_the_way_) {
+        on_the_way_->set_arrived(mark.sent, sent_, queued_below(channel_count) > 0, clock_t::now());
+        window_.set_rate(on_the_way_->rate());
+        frames_->request_send();
+    }
+}
+
 void channel_stream_t::apply_window() {
     has_marks_ = true;
     update_room();
@@ -264,6 +295,8 @@ void channel_stream_t::add_record(uint8_t channel, blob_t record, messages_t& me
     ref_ptr<packet_t> read;
     if (!record.is_empty() && records().has(*record.data()))
         read = read_record(record);
+    if (const auto mark = packet_cast<way_mark_t>(read))
+        return on_mark(*mark);
     const bool is_blob = !read || also_as_blob_[*record.data()];
     if (read)
         messages.push_back(make_ref<record_msg_t>(this, std::move(read), uint16_t{0}, uint16_t{channel}));

@@ -5,21 +5,33 @@
 #include <chrono>
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "actor/timer.h"
 #include "base/bytes/fifo.h"
 #include "net/chunk_reader.h"
+#include "net/congestion_window.h"
 #include "net/framed_stream.h"
 #include "net/record_port.h"
 #include "net/send_window.h"
 
 namespace vorlix {
 
+constexpr uint8_t first_large_channel = 3; // those before it have keys, sound and the like
 constexpr uint8_t first_bulk_channel = 6;
 
 using channel_set_t = std::bitset<channel_count>;
+
+// How much has arrived: see congestion_window_t. Who doesn't know these marks ignores the first one, and gets
+// no other.
+struct way_mark_t : packet_class_t<way_mark_t, 56, 0> {
+    bool is_answer = false;
+    uint64_t sent = 0; // before it, by the one who asks
+
+    void fields(record_io_t& io) override { io.boolean(is_answer).u64(sent); }
+};
 
 FIBER_NOTICE(block_limit_msg_t, (uint32_t, block_limit)); // room() or is_overfull() has changed
 
@@ -31,7 +43,8 @@ FIBER_NOTICE(block_limit_msg_t, (uint32_t, block_limit)); // room() or is_overfu
 // has left, it gets its share of each packet, so a channel that is always full holds up no other. The
 // channels for bulk, from 6 on, share evenly what those before them leave, however much each has queued.
 //
-// chunk_reader_t shows what that looks like on the wire, and send_window_t decides how much of it may wait.
+// chunk_reader_t shows what that looks like on the wire, send_window_t decides how much of it may wait here,
+// and congestion_window_t how much may be on its way.
 //
 // The owner's fiber receives records of a known class as record_msg_t, and all others as blob_msg_t.
 class channel_stream_t final : public record_port_t {
@@ -51,6 +64,7 @@ public:
     // From 0 to 31: the more a line carries, the higher it should be. Left alone, or set to a negative one,
     // it rises for as long as that helps. Returns the level before.
     uint32_t set_window_level(int32_t level);
+    void control_congestion();                    // from now on; the first channels never wait for it
     void apply_window();                          // tells whoever fills it, by block_limit_msg_t
     void set_rate_limit(uint32_t kib_per_second); // does so too; below 10 there is none
 
@@ -80,6 +94,7 @@ private:
 
     ref_ptr<fiber::msg_t> handle(ref_ptr<fiber::msg_t> message) override;
 
+    void on_mark(const way_mark_t& mark);
     static queued_t& place_for(channel_t& channel, uint8_t key);
     void send_next();
     uint32_t send_packet(uint32_t most);
@@ -101,6 +116,7 @@ private:
     bool is_overfull_ = false;
 
     send_window_t window_;
+    std::optional<congestion_window_t> on_the_way_;
     uint64_t rate_limit_ = 0; // bytes in a second
     clock_t::time_point next_send_;
     fiber::timer_t timer_{false};

@@ -294,6 +294,34 @@ TEST(channel_stream, tells_when_far_too_much_is_queued_and_when_half_has_left) {
     });
 }
 
+TEST(channel_stream, lets_little_be_on_its_way_and_keys_never_wait_for_that) {
+    run_in_fiber([] {
+        const ends_t near, far;
+        near.lower->room = far.lower->room = SIZE_MAX;
+        for (const ends_t* const ends : {&near, &far})
+            ends->frames->set_receiving(true);
+        const auto move = [](const ends_t& from, const ends_t& to) {
+            from.written();
+            to.lower->incoming.append(from.lower->written.unread());
+            from.lower->written.consume(from.lower->written.size());
+            to.lower->go_on();
+            return to.reports();
+        };
+        near.stream->control_congestion();
+        EXPECT_EQ(move(near, far), "") << "a mark is nobody's record";
+        EXPECT_EQ(move(far, near), "");
+
+        near.write(std::string(1'000'000, 'x'), 8);
+        near.written();
+        EXPECT_LT(near.lower->written.size(), 50'000u);
+        near.write("key", 1);
+        EXPECT_EQ(move(near, far), "1:key ");
+        for (int i = 0; i < 100 && move(near, far).empty(); ++i)
+            move(far, near);
+        EXPECT_EQ(near.lower->written.size(), 0u);
+    });
+}
+
 TEST(channel_stream, keeps_to_its_rate_limit) {
     run_in_fiber([] {
         const ends_t ends;

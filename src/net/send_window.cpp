@@ -7,6 +7,7 @@ namespace vorlix {
 namespace {
 
 constexpr uint32_t blocks_per_window = 6; // a key waits for the one that is leaving
+constexpr double waiting_ms = 30;         // until whoever fills it has heard that there is room
 constexpr uint32_t min_block_size = 2048; // bytes: below it, the heads of packets and records count
 
 // Only a row of full blocks tells what the line carries: between others it has waited for us.
@@ -15,6 +16,13 @@ constexpr uint32_t measured_blocks = 20;  // so that one late block doesn't deci
 constexpr double worthwhile_gain = 1.025; // what a level must have brought, beyond chance, to try the next
 
 } // namespace
+
+uint32_t send_window_t::size() const {
+    if (rate_ <= 0 || is_fixed_)
+        return (level_ + 1) * bytes_per_level;
+    return static_cast<uint32_t>(
+        std::clamp<double>(rate_ * waiting_ms, bytes_per_level, (max_level + 1) * bytes_per_level));
+}
 
 uint32_t send_window_t::block_size() const {
     return std::max(size() / blocks_per_window, min_block_size);

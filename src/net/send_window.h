@@ -21,12 +21,16 @@ public:
     // So many bytes have left at this moment. True when that has raised the level.
     bool add_sent(uint32_t bytes, moment_t now);
 
+    // So many bytes arrive in a millisecond. Whoever is told it needs no level.
+    void set_rate(double rate) { rate_ = rate; }
+
     uint32_t level() const { return level_; }
-    uint32_t size() const { return (level_ + 1) * bytes_per_level; }
+    uint32_t size() const;
     uint32_t block_size() const;
     uint32_t lower_mark() const { return size() * 2 / 3; } // with less queued, more is wanted
     uint32_t upper_mark() const { return size() * 4 / 3; } // and with more, no more
-    double throughput() const { return throughput_; }      // bytes in a millisecond, as last measured
+    // Bytes in a millisecond, as last measured
+    double throughput() const { return rate_ > 0 ? rate_ : throughput_; }
 
 private:
     static constexpr uint32_t bytes_per_level = 8192;
@@ -34,6 +38,7 @@ private:
     void change_level(uint32_t level);
 
     uint32_t level_ = 0;
+    double rate_ = 0;
     bool is_fixed_ = false;
     uint32_t full_blocks_ = 0; // sent in a row
     moment_t first_full_block_;

@@ -108,6 +108,7 @@ void service_session_t::open_line(std::unique_ptr<service_end_t> end) {
     peer_ = make_ref<channel_stream_t>(connection_);
     peer_->set_max_record(max_early_record);
     peer_->set_also_as_blob(peer::permission_t::packet_info.type);
+    service_records_.set(vorlix::way_mark_t::packet_info.type);
 
     constexpr source_t peer = source_t::peer, local = source_t::local;
     add_routes({
@@ -239,6 +240,7 @@ void service_session_t::start_running() {
     connection_->set_max_packet(frame_reader_t::default_max_size);
     peer_->set_max_record(frame_reader_t::default_max_size);
     peer_->apply_window();
+    peer_->control_congestion();
     second_.start(1000);
 }
 

@@ -1,0 +1,112 @@
+#include "net/congestion_window.h"
+
+#include <gtest/gtest.h>
+
+namespace vorlix {
+namespace {
+
+// A line with a queue in front of it, and somebody who always has more to send.
+class busy_line_t {
+public:
+    busy_line_t(double bytes_per_ms, double trip_ms) : rate(bytes_per_ms), round_trip_ms(trip_ms) {}
+
+    struct outcome_t {
+        double carried = 0;  // the part of what it could
+        double queue_ms = 0; // that a byte has waited on the average
+    };
+    outcome_t run(double seconds) {
+        const double end = now_ms_ + seconds * 1000, begin = now_ms_;
+        double carried = 0, waited = 0;
+        uint32_t steps = 0;
+        for (; now_ms_ < end; now_ms_ += step_ms, ++steps) {
+            for (; !answers_.empty() && answers_.front().at_ms <= now_ms_; answers_.pop_front())
+                window.set_arrived(answers_.front().mark, sent_, true, now());
+            mark();
+            while (!window.is_full(sent_) && free_ms_ < now_ms_ + most_queue_ms) {
+                sent_ += packet;
+                free_ms_ = std::max(free_ms_, now_ms_) + packet / rate;
+                mark();
+            }
+            carried += free_ms_ > now_ms_ ? step_ms : 0;
+            waited += std::max(free_ms_ - now_ms_, 0.0);
+        }
+        return {carried / (now_ms_ - begin), waited / steps};
+    }
+
+    double rate; // in bytes a millisecond
+    double round_trip_ms;
+    congestion_window_t window;
+
+private:
+    static constexpr double step_ms = 0.25;
+    static constexpr uint32_t packet = 2048;
+    static constexpr double most_queue_ms = 500;
+
+    congestion_window_t::moment_t now() const {
+        return congestion_window_t::moment_t(std::chrono::microseconds(static_cast<int64_t>(now_ms_ * 1000)));
+    }
+    void mark() {
+        if (!window.wants_mark(sent_))
+            return;
+        window.add_mark(sent_, now());
+        answers_.push_back({std::max(free_ms_, now_ms_) + round_trip_ms, sent_});
+    }
+
+    struct answer_t {
+        double at_ms;
+        uint64_t mark;
+    };
+    double now_ms_ = 0, free_ms_ = 0;
+    uint64_t sent_ = 0;
+    std::deque<answer_t> answers_;
+};
+
+TEST(congestion_window, fills_a_line_and_no_queue) {
+    const struct {
+        double rate, round_trip_ms, seconds_to_learn;
+    } cases[] = {{250, 1, 1}, {500, 100, 2}, {12'500, 30, 2}, {100'000, 5, 2}, {10'000, 300, 8}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.rate) + ", " + std::to_string(c.round_trip_ms));
+        busy_line_t line(c.rate, c.round_trip_ms);
+        line.run(c.seconds_to_learn);
+        const auto outcome = line.run(20);
+        EXPECT_GT(outcome.carried, 0.93);
+        EXPECT_LT(outcome.queue_ms, 50);
+        EXPECT_NEAR(line.window.rate(), c.rate, c.rate / 10);
+    }
+}
+
+TEST(congestion_window, follows_a_line_that_carries_less_or_more) {
+    busy_line_t line(12'500, 30);
+    line.run(5);
+    for (const double rate : {500, 12'500}) {
+        line.rate = rate;
+        line.run(4);
+        const auto outcome = line.run(5);
+        EXPECT_GT(outcome.carried, 0.93) << rate;
+        EXPECT_LT(outcome.queue_ms, 50) << rate;
+    }
+}
+
+TEST(congestion_window, does_not_give_way_for_ever_to_others_who_fill_a_queue) {
+    busy_line_t line(500, 50);
+    line.run(5);
+    line.round_trip_ms = 200;
+    line.run(5);
+    EXPECT_GT(line.run(10).carried, 0.7);
+}
+
+TEST(congestion_window, has_no_limit_while_nobody_answers) {
+    congestion_window_t window;
+    EXPECT_TRUE(window.wants_mark(0));
+    window.add_mark(0, {});
+    EXPECT_FALSE(window.wants_mark(1 << 30)) << "he doesn't know them";
+    window.set_arrived(7, 1 << 30, true, {}); // nor does he know what he says
+    EXPECT_FALSE(window.is_full(1 << 30));
+    window.set_arrived(0, 1 << 30, true, {});
+    EXPECT_FALSE(window.is_full(1 << 30));
+    EXPECT_TRUE(window.is_full((1 << 30) + 100'000));
+}
+
+} // namespace
+} // namespace vorlix
