@@ -122,7 +122,7 @@ bool endpoint_parse(char_view_t text, endpoint_t& out) {
     std::erase_if(plain, [](char c) { return view_trim({&c, 1}).empty(); });
     if (plain.empty())
         return false;
-    if (plain.find_first_not_of("0123456789") == plain.npos) {
+    if (std::ranges::all_of(plain, [](char c) { return c >= '0' && c <= '9'; })) {
         uint32_t id = 0;
         if (!string_parse_uint32(plain, id))
             return false;

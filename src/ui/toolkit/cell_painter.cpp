@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <vector>
 
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
@@ -15,26 +13,6 @@ namespace {
 
 rect_t on_screen(const rect_t& area) {
     return {scaled(area.left), scaled(area.top), scaled(area.right), scaled(area.bottom)};
-}
-
-// The same few stand in many rows and tiles.
-const picture_t& picture_of(const drawing_t& drawing) {
-    struct drawn_t {
-        drawing_t drawing;
-        picture_t picture;
-    };
-    static std::vector<drawn_t> drawn;
-    constexpr size_t most = 100;
-    const auto found = std::ranges::find_if(drawn, [&](const drawn_t& known) {
-        return known.drawing.size == drawing.size && known.drawing.color == drawing.color &&
-               !std::strcmp(known.drawing.name, drawing.name);
-    });
-    if (found != drawn.end())
-        return found->picture;
-    if (drawn.size() == most)
-        drawn.clear();
-    drawn.push_back({drawing, to_picture(drawing)});
-    return drawn.back().picture;
 }
 
 } // namespace
@@ -66,8 +44,7 @@ void cell_painter_t::frame(const rect_t& area, color_t color, int32_t width) {
 }
 
 void cell_painter_t::draw(const drawing_t& drawing, point_t corner) {
-    gdk_cairo_set_source_pixbuf(to_, picture_of(drawing).pixbuf(), scaled(corner.x), scaled(corner.y));
-    cairo_paint(to_);
+    paint_drawing(to_, drawing, {scaled(corner.x), scaled(corner.y)});
 }
 
 void cell_painter_t::draw(const picture_t& picture, const rect_t& room) {
