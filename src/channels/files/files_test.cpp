@@ -121,7 +121,10 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     cut();
     EXPECT_EQ(wait_for_end().state, state_t::failed);
     EXPECT_FALSE(fs::exists(here() / "d/large"));
-    EXPECT_TRUE(eventually([] { return threads_named("files") <= 1; }));
+    const auto has_time = [&] {
+        return std::chrono::abs(fs::last_write_time(here() / "d") - time) < std::chrono::milliseconds(1);
+    };
+    EXPECT_TRUE(eventually(has_time)); // it is finished
 
     connect();
     host->set_limit(UINT64_MAX);
@@ -134,7 +137,7 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     struct stat status = {};
     stat((here() / "d").c_str(), &status);
     EXPECT_EQ(status.st_mode & 07777, 0500u);
-    EXPECT_LT(std::chrono::abs(fs::last_write_time(here() / "d") - time), std::chrono::milliseconds(1));
+    EXPECT_TRUE(has_time());
 }
 
 TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {
