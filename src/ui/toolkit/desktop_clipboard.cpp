@@ -145,13 +145,12 @@ void desktop_clipboard_t::read() {
         reads_.erase(reads_.begin());
     reads_.push_back(std::make_unique<selection_read_t>(peer::clipboard_payload_t::max_size));
     origin_.clear();
-    reads_.back()->ask("TARGETS", [this](const byte_fifo_t* atoms) {
-        const auto forms = atoms ? form_names(atoms->unread()) : std::vector<std::string>();
+    reads_.back()->ask("TARGETS", [this](const blob_t& atoms) {
+        const std::vector<std::string> forms = form_names(atoms);
         if (std::ranges::find(forms, origin_form) == forms.end())
             return read_content(forms);
-        reads_.back()->ask(origin_form, [this, forms](const byte_fifo_t* origin) {
-            if (origin)
-                origin_ = text_of(origin->unread());
+        reads_.back()->ask(origin_form, [this, forms](const blob_t& origin) {
+            origin_ = text_of(origin);
             read_content(forms);
         });
     });
@@ -162,30 +161,29 @@ void desktop_clipboard_t::read_content(const std::vector<std::string>& forms) {
     if (has(file_form)) {
         auto others = forms;
         std::erase(others, file_form);
-        return reads_.back()->ask(file_form, [this, others](const byte_fifo_t* uris) {
-            if (uris && has_files(uris->unread()))
-                tell(copied_t(copied_t::files, blob_t(uris->unread()), origin_));
+        return reads_.back()->ask(file_form, [this, others](const blob_t& uris) {
+            if (has_files(uris))
+                tell(copied_t(copied_t::files, uris, origin_));
             else
                 read_content(others);
         });
     }
     const auto text = std::ranges::find_if(text_forms, has);
     if (text != std::end(text_forms))
-        return reads_.back()->ask(
-            *text, [this, is_latin1 = *text == text_forms[2]](const byte_fifo_t* found) {
-                char_view_t plain = found ? text_of(found->unread()) : char_view_t();
-                while (plain.ends_with('\0')) // some programs count it
-                    plain.remove_suffix(1);
-                if (plain.empty())
-                    return tell({});
-                tell(copied_t(copied_t::text,
-                              blob_t(bytes_of(is_latin1 ? utf8_from_latin1(plain) : std::string(plain))),
-                              origin_));
-            });
+        return reads_.back()->ask(*text, [this, is_latin1 = *text == text_forms[2]](const blob_t& found) {
+            blob_t plain = found;
+            while (text_of(plain).ends_with('\0')) // some programs count it
+                plain.truncate(plain.size() - 1);
+            if (plain.is_empty())
+                return tell({});
+            if (is_latin1)
+                plain = blob_t(bytes_of(utf8_from_latin1(text_of(plain))));
+            tell(copied_t(copied_t::text, plain, origin_));
+        });
     if (!has(picture_form))
         return tell({});
-    reads_.back()->ask(picture_form, [this](const byte_fifo_t* found) {
-        tell(found ? copied_t(copied_t::picture, blob_t(found->unread()), origin_) : copied_t());
+    reads_.back()->ask(picture_form, [this](const blob_t& found) {
+        tell(found.is_set() ? copied_t(copied_t::picture, found, origin_) : copied_t());
     });
 }
 

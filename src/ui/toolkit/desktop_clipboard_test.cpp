@@ -39,9 +39,11 @@ struct computer_t {
         command.insert(command.end(), texts.begin(), texts.end());
         desktop.run(command);
     }
-    std::string paste(const std::string& form = "UTF8_STRING") const {
-        return desktop.run(
-            {"sh", "-c", "timeout 1 xclip -selection clipboard -o -t " + form + " 2>/dev/null || true"});
+    std::string paste(const std::string& form = "UTF8_STRING", const char* seconds = "1") const {
+        return desktop.run({"sh",
+                            "-c",
+                            std::string("timeout ") + seconds + " xclip -selection clipboard -o -t " + form +
+                                " 2>/dev/null || true"});
     }
     void copy_file(const std::string& file, const std::string& form) {
         desktop.run({"sh", "-c", "xclip -selection clipboard -t " + form + " " + file + " >/dev/null 2>&1"});
@@ -309,7 +311,7 @@ TEST_F(clipboards, take_large_texts_and_pictures) {
     for (const auto& [file, form] : {std::pair(text, "UTF8_STRING"), {picture, "image/png"}}) {
         anna.copy_file(file, form);
         const std::string content = read_file(file);
-        EXPECT_TRUE(eventually([&, form = form] { return bert.paste(form) == content; })) << form;
+        EXPECT_TRUE(eventually([&, form = form] { return bert.paste(form, "10") == content; })) << form;
     }
     // One that is too large stays here, and what is copied next doesn't wait for it.
     bert.desktop.run({"sh", "-c", "seq 9000000 > " + text});

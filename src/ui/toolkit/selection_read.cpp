@@ -4,13 +4,17 @@
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
+#include <algorithm>
+
 #include "base/errors/call_logged.h"
+#include "base/system/clocks.h"
 
 namespace app {
 
 namespace {
 
-// Between parts that nobody wants: windows do nothing else while one event follows another.
+// Windows draw nothing, and take no calls, while one part's event follows another.
+constexpr int64_t longest_run_us = 10'000;
 constexpr uint32_t pause_ms = 5;
 
 Display* display() {
@@ -52,9 +56,9 @@ selection_read_t::~selection_read_t() {
 
 void selection_read_t::ask(const char* target, then_t then) {
     then_ = std::move(then);
-    answer_ = byte_fifo_t(0);
     is_asking_ = true;
     is_in_parts_ = is_too_large_ = false;
+    size_ = 0;
     XConvertSelection(
         display(), atom("CLIPBOARD"), atom(target), property_, GDK_WINDOW_XID(window_), CurrentTime);
     XFlush(display());
@@ -74,17 +78,18 @@ void selection_read_t::on_event(const XEvent& event) {
 
 // The other program sends the next part once this one has been deleted.
 void selection_read_t::take(bool is_first) {
+    const stopwatch_t watch;
     Atom type = None;
     int format = 0;
     unsigned long count = 0, size = 0;
     unsigned char* data = nullptr;
-    const auto get = [&](long longest, Bool deletes) {
+    const auto get = [&](long longest) {
         XGetWindowProperty(display(),
                            GDK_WINDOW_XID(window_),
                            property_,
                            0,
                            longest,
-                           deletes,
+                           False,
                            AnyPropertyType,
                            &type,
                            &format,
@@ -92,29 +97,43 @@ void selection_read_t::take(bool is_first) {
                            &size,
                            &data);
     };
-    get(0, False);
+    get(0);
     if (data)
         XFree(std::exchange(data, nullptr));
     is_in_parts_ |= is_first && type == atom("INCR");
     const bool is_mark = is_first && is_in_parts_;
     const bool is_last = !is_in_parts_ || (!is_first && size == 0);
-    is_too_large_ |= answer_.size() + size > limit_;
-    if (is_mark || is_too_large_ || !then_) {
-        answer_ = byte_fifo_t(0);
-        if (is_mark || is_last)
-            ask_for_more();
-        else
-            pause_.start(pause_ms);
-    } else {
-        get(static_cast<long>(size / 4 + 1), True);
-        const unsigned long width = format == 32 ? sizeof(long) : static_cast<unsigned long>(format) / 8;
-        if (data) {
-            answer_.append({data, count * width});
+    if (is_mark && then_) // memory costs nothing until it is written to, and a growing block would be copied
+        answer_ = blob_alloc(limit_);
+    is_too_large_ |= !is_mark && size > limit_ - size_;
+    if (is_too_large_ || !then_) {
+        answer_.reset();
+    } else if (!is_mark) {
+        get(static_cast<long>(size / 4 + 1));
+        const size_t width = format == 32 ? sizeof(long) : static_cast<size_t>(format) / 8;
+        append({data, data ? count * width : 0});
+        if (data)
             XFree(data);
-        }
+    }
+    busy_us_ += watch.elapsed();
+    if (is_last || busy_us_ < longest_run_us) {
+        ask_for_more();
+    } else {
+        busy_us_ = 0;
+        pause_.start(pause_ms);
     }
     if (is_last)
         finish(type != None && !is_too_large_);
+}
+
+void selection_read_t::append(std::span<const uint8_t> part) {
+    if (!is_in_parts_)
+        answer_ = blob_t(part);
+    else if (part.size() > limit_ - size_)
+        is_too_large_ = true;
+    else
+        std::ranges::copy(part, answer_.writable() + size_);
+    size_ += is_too_large_ ? 0 : static_cast<uint32_t>(part.size());
 }
 
 void selection_read_t::ask_for_more() {
@@ -126,9 +145,9 @@ void selection_read_t::ask_for_more() {
 void selection_read_t::finish(bool has_answer) {
     is_asking_ = false;
     const then_t then = std::exchange(then_, {});
-    const byte_fifo_t answer = std::exchange(answer_, byte_fifo_t(0));
+    const blob_t answer = std::exchange(answer_, {}).slice(0, size_);
     if (then)
-        then(has_answer ? &answer : nullptr);
+        then(has_answer ? answer : blob_t());
 }
 
 } // namespace app

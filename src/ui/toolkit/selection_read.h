@@ -1,9 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 
-#include "base/bytes/fifo.h"
+#include "base/bytes/blob.h"
 #include "base/containers/callable.h"
 #include "base/names.h"
 #include "ui/toolkit/timer.h"
@@ -23,17 +22,21 @@ public:
     selection_read_t(const selection_read_t&) = delete;
     selection_read_t& operator=(const selection_read_t&) = delete;
 
-    // One at a time. The call gets null where there is no such form, or too much of it. It may ask for the
-    // next one.
-    using then_t = callable_t<void(const byte_fifo_t* answer)>;
+    // One at a time. The call gets no block where there is no such form, or too much of it. It may ask for
+    // the next one.
+    using then_t = callable_t<void(const blob_t& answer)>;
     void ask(const char* target, then_t then);
 
-    void drop() { then_ = {}; } // what still comes isn't wanted: it is only let run out
+    void drop() { // what still comes isn't wanted: it is only let run out
+        then_ = {};
+        answer_.reset();
+    }
     bool is_over() const { return !is_asking_; }
 
 private:
     void on_event(const _XEvent& event);
     void take(bool is_first);
+    void append(std::span<const uint8_t> part);
     void ask_for_more();
     void finish(bool has_answer);
 
@@ -41,7 +44,9 @@ private:
     GdkWindow* const window_;
     const unsigned long property_;
     then_t then_;
-    byte_fifo_t answer_{0};
+    blob_t answer_;
+    uint32_t size_ = 0; // of it has come
+    int64_t busy_us_ = 0;
     bool is_asking_ = false;
     bool is_in_parts_ = false; // INCR
     bool is_too_large_ = false;
