@@ -54,6 +54,10 @@ io_result_t arriving_files_t::parent_of(char_view_t path, fd_handle_t& parent) c
     return is_allowed ? open_parent(base_.fd(), path, links_t::refuse, parent) : io_invalid_path;
 }
 
+uint64_t arriving_files_t::memory_of(const peer::file_info_t& folder) {
+    return sizeof(made_t) + 2 * uint64_t{folder.path.length()};
+}
+
 io_result_t arriving_files_t::find(char_view_t path, peer::file_info_t& info) const {
     fd_handle_t parent;
     if (const io_result_t result = parent_of(path, parent); result != io_ok)
@@ -69,6 +73,8 @@ io_result_t arriving_files_t::make_folder(const peer::file_info_t& source) {
     fd_handle_t parent;
     if (const io_result_t result = parent_of(source.path, parent); result != io_ok)
         return result;
+    if (!memory_.take(memory_of(source)))
+        return io_internal_error;
     const std::string name(last_name(source.path));
     const uint32_t mode = source.mode().value_or(usual_folder_mode) & all_rights;
     if (mkdirat(parent.fd(), name.c_str(), mode | own_rights) != 0)
@@ -89,6 +95,8 @@ io_result_t arriving_files_t::enter_folder(const peer::file_info_t& source) {
         return last_result();
     if (!S_ISDIR(status.st_mode))
         return io_already_exists;
+    if (!memory_.take(memory_of(source)))
+        return io_internal_error;
     if (status.st_uid == geteuid() && describe(status, source.path).mtime == source.mtime)
         reopen_folder(source, parent, status);
     folders_.emplace(source.path.view());

@@ -7,6 +7,7 @@
 
 #include "base/errors/log.h"
 #include "channels/files/folders.h"
+#include "channels/files/name_memory.h"
 
 namespace app {
 
@@ -45,11 +46,13 @@ private:
         uint64_t atime, mtime;
         uint32_t mode;
     };
+    static uint64_t memory_of(const peer::file_info_t& folder);
     io_result_t parent_of(char_view_t path, fd_handle_t& parent) const;
     void reopen_folder(const peer::file_info_t& source, const fd_handle_t& parent, const struct stat& status);
 
     const log_source_t log_{"arriving files"};
     const fd_handle_t base_;
+    name_memory_t memory_; // of the next two
     std::vector<made_t> made_;
     std::unordered_set<std::string> folders_; // into which something may be put
 };

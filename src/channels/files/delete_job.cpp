@@ -36,10 +36,10 @@ void delete_job_t::begin() {
         return finish(result);
     bool is_too_much = false;
     const bool is_whole =
-        walk_files(base_, names_, links_t::refuse, [&](const peer::file_info_t& info, int folder) {
+        walk_files(base_, std::move(names_), links_t::refuse, [&](const peer::file_info_t& info, int folder) {
             identity_t identity;
             if (identify(folder, std::string(last_name(info.path)), identity)) {
-                is_too_much = !paths_.add(info.path);
+                is_too_much = !paths_.add(info.path) || !memory_.take(sizeof(identity));
                 if (is_too_much)
                     return false;
                 found_.push_back(identity);

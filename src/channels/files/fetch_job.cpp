@@ -18,8 +18,9 @@ constexpr uint32_t rewind_size = 1 << 20; // the longest block
 constexpr uint64_t request_cost = 512; // beside the content: or thousands of empty files would be asked for
 constexpr uint64_t least_ahead = 256 << 10;
 constexpr uint64_t most_ahead = 8 << 20;
-constexpr uint64_t most_found = 256 << 20; // the list of several million files
-constexpr uint32_t most_tries = 3;         // of a file that is being written
+constexpr uint32_t most_tries = 3; // of a file that is being written
+// Files grow while they are copied, as logs do. One without end would fill the disk.
+constexpr uint64_t most_grown = 16 << 20; // beside as much again as was told
 
 } // namespace
 
@@ -40,18 +41,20 @@ found_files_t::found_files_t(const peer::file_infos_t& infos) {
 }
 
 const file_info_t* info_queue_t::front() {
-    while (next_ == infos_.size()) { // a part can be empty: the last one of a thousand files is
-        infos_.clear();
-        next_ = 0;
-        if (parts_.empty())
-            return nullptr;
-        byte_reader_be_t reader(parts_.front());
+    while (!front_ && !parts_.empty()) {
+        const blob_t& packed = parts_.front()->packed;
+        if (position_ == packed.size()) { // a part can be empty: the last one of a thousand files is
+            parts_.pop_front();
+            position_ = 0;
+            continue;
+        }
+        byte_reader_be_t reader(packed);
+        reader.set_position(position_);
         record_io_t io(reader);
-        while (reader.remaining() > 0 && !reader.failed())
-            infos_.emplace_back().fields(io);
-        parts_.pop_front();
+        front_.emplace().fields(io);
+        position_ = reader.position();
     }
-    return &infos_[next_];
+    return front_ ? &*front_ : nullptr;
 }
 
 void ask_ahead_t::note(uint64_t bytes, uint64_t now_ms) {
@@ -93,10 +96,10 @@ void fetch_job_t::begin() {
 void fetch_job_t::take(const ref_ptr<file_request_t>& answer) {
     if (answer->op == op_t::walked) {
         const auto found = std::make_shared<found_files_t>(answer->infos);
-        if ((found_size_ += found->packed.size()) > most_found)
+        if (!found->memory.take(found->packed.size()))
             return stop();
         post([this, found, result = static_cast<io_result_t>(answer->result)](file_job_t&) {
-            on_found(*found, result);
+            on_found(found, result);
         });
     } else if (awaited_ == 0 || answer->data.size() > large_block) {
         log_write_l5(log_, "a block that nobody wants");
@@ -117,7 +120,8 @@ void fetch_job_t::clean_up(bool is_cancelled) {
     order_.line->send(file_request_t(op_t::cancel, order_.request)); // what it has found can be forgotten
 }
 
-void fetch_job_t::on_found(const found_files_t& found, io_result_t result) {
+void fetch_job_t::on_found(const info_queue_t::part_t& part, io_result_t result) {
+    const found_files_t& found = *part;
     if (is_walked_ || !files_ || !is_wanted())
         return;
     transfer_.files += found.files;
@@ -127,7 +131,7 @@ void fetch_job_t::on_found(const found_files_t& found, io_result_t result) {
         (transfer_.first ? transfer_.last : transfer_.first) = found.first;
     if (found.last)
         transfer_.last = found.last;
-    found_.push(found.packed);
+    found_.push(part);
     if (result != io_async_operation) {
         is_walked_ = true;
         walk_result_ =
@@ -341,6 +345,10 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
     }
     file.come += size;
     transfer_.done_bytes += size;
+    if (transfer_.done_bytes > 2 * transfer_.total_bytes + most_grown) {
+        transfer_.done_bytes -= file.come;
+        return io_internal_error;
+    }
     speed_.note(size + request_cost, monotonic_ms());
     return size < file.block ? io_end_of_file : io_ok;
 }

@@ -13,6 +13,7 @@ struct found_files_t {
     explicit found_files_t(const peer::file_infos_t& infos);
 
     blob_t packed;
+    name_memory_t memory; // for that
     uint32_t files = 0, folders = 0;
     uint64_t bytes = 0; // in the files
     std::optional<peer::file_info_t> first, last;
@@ -20,14 +21,16 @@ struct found_files_t {
 
 class info_queue_t { // first in, first out
 public:
-    void push(blob_t packed) { parts_.push_back(std::move(packed)); }
+    using part_t = std::shared_ptr<const found_files_t>;
+
+    void push(part_t part) { parts_.push_back(std::move(part)); }
     const peer::file_info_t* front(); // null when it is empty
-    void pop() { ++next_; }
+    void pop() { front_.reset(); }
 
 private:
-    std::deque<blob_t> parts_;
-    peer::file_infos_t infos_; // the first part
-    size_t next_ = 0;
+    std::deque<part_t> parts_;
+    uint32_t position_ = 0; // in the first one
+    std::optional<peer::file_info_t> front_;
 };
 
 // How much is asked for ahead: as much as has come in the last second. So a long way is always filled, and a
@@ -94,7 +97,7 @@ private:
     void go_on(uint32_t item, file_choice_t choice, bool for_all) override;
     void clean_up(bool is_cancelled) override;
 
-    void on_found(const found_files_t& found, io_result_t result);
+    void on_found(const info_queue_t::part_t& part, io_result_t result);
     void on_block(const peer::file_request_t& answer);
 
     void proceed();    // asks for what there is room for
@@ -114,7 +117,6 @@ private:
     const order_t order_;
     std::optional<arriving_files_t> files_;
     // What the other computer sends unasked takes no memory here.
-    std::atomic<uint64_t> found_size_ = 0;
     std::atomic<uint32_t> awaited_ = 0; // blocks
 
     info_queue_t found_;

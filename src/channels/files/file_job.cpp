@@ -54,6 +54,7 @@ void file_job_t::set_state(state_t state) {
 }
 
 void file_job_t::report() {
+    transfer_.cut_paths();
     transfer_.elapsed_ms = static_cast<uint32_t>(clock_.now_ms());
     on_change_(transfer_);
 }

@@ -7,6 +7,7 @@
 #include "channels/files/disk_thread.h"
 #include "channels/files/file_line.h"
 #include "channels/files/folders.h"
+#include "channels/files/name_memory.h"
 
 namespace app {
 
@@ -22,6 +23,8 @@ public:
     virtual ~file_job_t() = default;
 
     uint32_t id() const { return transfer_.id; }
+    // For the names that were chosen. Without it, the job is dropped before its start.
+    [[nodiscard]] bool has_memory(const array_t<string_t>& names) { return memory_.take(names); }
 
     // On any thread; each returns at once.
     void start() { post(&file_job_t::begin); }
@@ -56,6 +59,7 @@ protected:
     bool is_wanted() const { return ends_ == ends_t::no; }
 
     const log_source_t log_{"file job"};
+    name_memory_t memory_;
     peer::transfer_t transfer_;
 
 private:

@@ -42,6 +42,14 @@ bool file_line_t::send_unnumbered(const peer::record_t& record) {
     return session_ != nullptr;
 }
 
+bool file_line_t::send_unnumbered_when_room(const peer::record_t& record) {
+    {
+        std::unique_lock lock(mutex_);
+        has_news_.wait(lock, [&] { return !session_ || session_->has_room(record.channel()); });
+    }
+    return send_unnumbered(record);
+}
+
 bool file_line_t::has_room(uint32_t channel) const {
     const std::lock_guard guard(mutex_);
     return session_ && session_->has_room(channel);
@@ -72,7 +80,8 @@ bool file_line_t::takes_parts() const {
 
 bool list_answer_t::add(peer::file_info_t info, const callable_t<bool()>& is_wanted) {
     size_ += info_size + info.path.length();
-    is_too_long_ |= size_ > longest_list;
+    is_too_long_ |= size_ > longest_list ||
+                    (infos_.size() >= most_in_part && !memory_.take(sizeof(info) + info.path.length()));
     if (is_too_long_)
         infos_.clear();
     else

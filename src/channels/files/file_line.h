@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "channels/files/name_memory.h"
 #include "channels/files/records.h"
 #include "feature/session_feature.h"
 
@@ -19,9 +20,11 @@ public:
     bool send(peer::file_notice_t&& record);
     // Waits for room first. False also when the caller's work isn't wanted any more: then wake() follows.
     bool send_when_room(peer::file_request_t&& record, const callable_t<bool()>& is_wanted);
-    bool send_unnumbered(const peer::record_t& record); // one that isn't of the file manager
-    bool has_room(uint32_t channel) const;              // false when it is closed, too
-    void wake() { has_news_.notify_all(); }             // the line has changed
+    // Those that aren't of the file manager.
+    bool send_unnumbered(const peer::record_t& record);
+    bool send_unnumbered_when_room(const peer::record_t& record);
+    bool has_room(uint32_t channel) const;  // false when it is closed, too
+    void wake() { has_news_.notify_all(); } // the line has changed
 
     void close(); // nothing is sent any more when it returns, and nobody waits
     bool is_open() const;
@@ -65,7 +68,8 @@ private:
     const op_t op_;
     const uint32_t request_;
     peer::file_infos_t infos_;
-    size_t size_ = 0; // on the wire, about
+    name_memory_t memory_; // of those that don't go in parts
+    size_t size_ = 0;      // on the wire, about
     uint64_t last_ms_ = 0;
     bool is_too_long_ = false;
 };

@@ -1,5 +1,7 @@
 #include "channels/files/file_server.h"
 
+#include <climits>
+
 #include "channels/files/folder_reader.h"
 
 namespace app {
@@ -90,6 +92,11 @@ file_server_t::~file_server_t() {
 }
 
 void file_server_t::take(const request_ptr_t& request) {
+    if (request->path.length() >= PATH_MAX || request->new_name.length() >= PATH_MAX) { // no disk has those
+        if (request->op == op_t::open)
+            answer(op_t::opened, request->request, io_filename_too_long, files_.folder().path);
+        return log_write_l5(log_, "a path is too long");
+    }
     switch (request->op) {
     case op_t::open:
     case op_t::open_place:
@@ -103,8 +110,10 @@ void file_server_t::take(const request_ptr_t& request) {
     default:
         if (!is_opening_)
             return serve(request);
-        if (waiting_.size() < most_waiting)
-            return waiting_.push_back(request);
+        waiting_.emplace_back(request);
+        if (waiting_.size() <= most_waiting && waiting_.back().memory.take(request->names))
+            return;
+        waiting_.pop_back();
         log_write_l5(log_, "too many requests: %u is dropped", request->request);
     }
 }
@@ -127,7 +136,7 @@ void file_server_t::open(const request_ptr_t& request) {
             listing_ = nullptr;
         }
         while (!waiting_.empty() && !is_opening_) {
-            const request_ptr_t next = waiting_.front();
+            const request_ptr_t next = waiting_.front().request;
             waiting_.pop_front();
             serve(next);
         }

@@ -38,7 +38,11 @@ private:
     const on_transfer_t on_transfer_;
     local_files_t files_;
     std::map<uint32_t, file_call_t> calls_; // by their requests
-    std::deque<request_ptr_t> waiting_;
+    struct waiting_t {
+        request_ptr_t request;
+        name_memory_t memory = {};
+    };
+    std::deque<waiting_t> waiting_;
     uint32_t opening_ = 0; // the newest request for another folder
     bool is_opening_ = false;
     std::shared_ptr<listing_t> listing_;

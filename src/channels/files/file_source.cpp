@@ -29,6 +29,13 @@ class file_source_t::walked_t : public std::enable_shared_from_this<walked_t> {
 public:
     walked_t(file_line_ptr_t line, uint32_t request, uint32_t first)
         : line_(std::move(line)), request_(request), first_(first) {}
+    [[nodiscard]] bool choose(const array_t<string_t>& names) {
+        if (!memory_.take(names))
+            return false;
+        for (const string_t& name : names)
+            names_.emplace_back(name.view());
+        return true;
+    }
 
     uint32_t request() const { return request_; }
     bool has(uint32_t file) const { return file - first_ < most_files; }
@@ -38,7 +45,7 @@ public:
         line_->wake();
     }
 
-    void walk(const folder_t& folder, const std::vector<std::string>& names) {
+    void walk(const folder_t& folder) {
         list_answer_t answer(line_, op_t::walked, request_);
         const auto base = std::make_shared<fd_handle_t>();
         const io_result_t result = open_folder(folder, *base);
@@ -50,7 +57,7 @@ public:
         }
         bool is_too_much = false;
         const bool is_whole =
-            walk_files(*base, names, links_t::follow, [&](const peer::file_info_t& info, int) {
+            walk_files(*base, std::move(names_), links_t::follow, [&](const peer::file_info_t& info, int) {
                 peer::file_info_t told = info;
                 {
                     const std::lock_guard guard(mutex_);
@@ -141,6 +148,8 @@ private:
     const file_line_ptr_t line_;
     const uint32_t request_;
     const uint32_t first_;
+    name_memory_t memory_; // of the next one
+    std::vector<std::string> names_;
     std::atomic<bool> is_cancelled_ = false;
     const callable_t<bool()> is_wanted_ = [this] { return !is_cancelled_; };
     std::atomic<uint32_t> waiting_ = 0;
@@ -168,10 +177,7 @@ void file_source_t::walk(const folder_t& folder, const array_t<string_t>& names,
     }
     log_write_l6(log_, "is asked for %u names in \"%S\"", names.count(), folder.path);
     const auto walk = std::make_shared<walked_t>(line_, request, next_range_ * most_files);
-    std::vector<std::string> plain;
-    for (const string_t& name : names)
-        plain.emplace_back(name.view());
-    if (!disk_thread_t::run([walk, folder, plain] { walk->walk(folder, plain); }))
+    if (!walk->choose(names) || !disk_thread_t::run([walk, folder] { walk->walk(folder); }))
         return void(line_->send(file_request_t(op_t::walked, request, io_file_busy)));
     walks_.push_back(walk);
     next_range_ = next_range_ == UINT32_MAX / most_files ? 1 : next_range_ + 1;

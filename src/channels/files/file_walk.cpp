@@ -3,14 +3,10 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <atomic>
 
 namespace app {
 
 namespace {
-
-constexpr uint64_t most_in_trees = 512 << 20; // some 15 million files
-std::atomic<uint64_t> all_trees = 0;
 
 struct level_t {
     std::string path; // from the base, "" for that itself
@@ -50,10 +46,10 @@ bool lies_in(int folder, const struct stat& other) {
 
 } // namespace
 
-bool walk_files(const fd_handle_t& base, const std::vector<std::string>& names, links_t links,
+bool walk_files(const fd_handle_t& base, std::vector<std::string> names, links_t links,
                 const on_found_t& found) {
     std::vector<level_t> levels;
-    levels.push_back({.path = {}, .names = names});
+    levels.push_back({.path = {}, .names = std::move(names)});
     fd_handle_t folder; // of the last level
     const auto tell_unreadable = [&](const std::string& path) {
         peer::file_info_t info;
@@ -118,21 +114,13 @@ bool walk_files(const fd_handle_t& base, const std::vector<std::string>& names, 
     return true;
 }
 
-path_tree_t::~path_tree_t() {
-    all_trees -= size_;
-}
-
 bool path_tree_t::add(char_view_t path) {
     while (!way_.empty() &&
            !(path.starts_with(way_.back().path) && path.substr(way_.back().path.size()).starts_with('/')))
         way_.pop_back();
     const char_view_t name = way_.empty() ? path : path.substr(way_.back().path.size() + 1);
-    const uint64_t size = sizeof(item_t) + name.size();
-    if ((all_trees += size) > most_in_trees) {
-        all_trees -= size;
+    if (!memory_.take(sizeof(item_t) + name.size()))
         return false;
-    }
-    size_ += size;
     items_.push_back(
         {way_.empty() ? no_folder : way_.back().item, static_cast<uint32_t>(name.size()), names_.size()});
     names_ += name;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "channels/files/folders.h"
+#include "channels/files/name_memory.h"
 
 namespace app {
 
@@ -15,18 +16,12 @@ namespace app {
 //
 // Returns false where `found` has: it gets the item with its path, and the folder in which it lies.
 using on_found_t = callable_t<bool(const peer::file_info_t& info, int folder)>;
-bool walk_files(const fd_handle_t& base, const std::vector<std::string>& names, links_t links,
+bool walk_files(const fd_handle_t& base, std::vector<std::string> names, links_t links,
                 const on_found_t& found);
 
-// Many paths in little memory, by their number. All trees of a process have one limit, since it's others who
-// decide how many files they ask for.
+// Many paths in little memory, by their number.
 class path_tree_t {
 public:
-    path_tree_t() = default;
-    ~path_tree_t();
-    path_tree_t(const path_tree_t&) = delete;
-    path_tree_t& operator=(const path_tree_t&) = delete;
-
     // Its folder came before it, and since then only what lies in that. False where there are too many.
     [[nodiscard]] bool add(char_view_t path);
     std::string path(uint32_t item) const;
@@ -39,7 +34,7 @@ private:
         uint32_t length;
         uint64_t name; // where it begins
     };
-    uint64_t size_ = 0; // of what follows, about
+    name_memory_t memory_; // of what follows
     std::vector<item_t> items_;
     std::string names_;
     struct open_t {

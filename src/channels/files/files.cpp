@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/system/user.h"
-#include "base/text/utf8.h"
 #include "channels/files/delete_job.h"
 
 namespace app {
@@ -19,7 +18,6 @@ namespace {
 constexpr size_t most_transfers = 1000; // that are remembered; also what a hostile end can fill
 constexpr size_t most_jobs = 30;        // that a viewer may run here at once
 constexpr size_t most_uploads = 100;    // that a host may leave alone
-constexpr size_t longest_path = 4096;   // that is shown of another computer's transfer
 
 bool has_file_manager(feature_session_t& session) {
     return session.process().settings.read_bool("kl.features.file_manager").value_or(true);
@@ -255,10 +253,7 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
         if (transfer.id >= UINT32_MAX - first_remote_id_)
             return;
         transfer.id += first_remote_id_;
-        for (auto* const info : {&transfer.question, &transfer.target, &transfer.first, &transfer.last}) {
-            if (*info)
-                (*info)->path = utf8_cut((*info)->path, longest_path);
-        }
+        transfer.cut_paths();
         return change(transfer);
     }
     case notice_op_t::changed:
@@ -291,13 +286,18 @@ void files_t::fetch(const folder_t& to, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
     const auto job = std::make_shared<fetch_job_t>(
         id, fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = names}, reporter());
+    if (!job->has_memory(names))
+        return refuse(kind_t::receive, io_file_busy);
     fetching_[request] = job;
     start(id, kind_t::receive, job);
 }
 
 void files_t::remove_here(const folder_t& in, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
-    start(id, kind_t::remove, std::make_shared<delete_job_t>(id, in, names, reporter()));
+    const auto job = std::make_shared<delete_job_t>(id, in, names, reporter());
+    if (!job->has_memory(names))
+        return refuse(kind_t::remove, io_file_busy);
+    start(id, kind_t::remove, job);
 }
 
 void files_t::refuse(kind_t kind, io_result_t why) {

@@ -252,14 +252,18 @@ TEST_F(files_of_a_session, stay_in_the_chosen_folder_whatever_they_are_called) {
     host->answer_instead({});
 }
 
-// Who tells names without end doesn't fill the viewer's memory.
+// Who tells names without end doesn't fill the viewer's memory, not even with those that are said to have
+// gone.
 TEST_F(files_of_a_session, are_listed_up_to_a_million) {
     using op_t = peer::file_request_t::op_t;
     host->answer_instead([&](const peer::file_request_t& request) {
-        peer::file_request_t listed(op_t::listed, request.request, io_async_operation);
-        listed.infos.resize((1 << 20) + 1);
-        if (request.op == op_t::list)
-            host->say(listed);
+        if (request.op != op_t::list)
+            return;
+        host->say(peer::file_request_t(op_t::listed, request.request));
+        peer::file_notice_t news(peer::file_notice_t::op_t::changed);
+        news.removed.resize(1 << 19);
+        host->say(news);
+        host->say(news);
     });
     std::atomic<uint32_t> result = io_ok;
     file_call_t call;
@@ -269,6 +273,49 @@ TEST_F(files_of_a_session, are_listed_up_to_a_million) {
     EXPECT_TRUE(eventually([&] { return result == io_internal_error; }));
     on_ui([&](files_t&) { call = nullptr; });
     host->answer_instead({});
+}
+
+// Nor does a file that never ends fill the disk.
+TEST_F(files_of_a_session, grow_only_so_far_while_they_come) {
+    using op_t = peer::file_request_t::op_t;
+    host->answer_instead([&](const peer::file_request_t& request) {
+        peer::file_request_t answer(request.op == op_t::walk ? op_t::walked : op_t::block, request.request);
+        answer.file = request.file;
+        for (const uint32_t id : {1, 2}) {
+            peer::file_info_t& info = answer.infos.emplace_back();
+            info.path = id == 1 ? "log" : "endless";
+            info.set_id(id);
+        }
+        static uint64_t position = 0;
+        answer.data = blob_alloc(request.file == 1 ? 10 : request.length);
+        std::memset(answer.data.writable(), 'x', answer.data.size());
+        answer.offset = request.file == 1 ? 10 : position += request.length;
+        if (request.op == op_t::walk || request.op == op_t::read)
+            host->say(answer);
+    });
+    const auto ended = download({"log", "endless"});
+    EXPECT_EQ(ended.done_items, 1u);
+    EXPECT_EQ(ended.failed_items, 1u);
+    EXPECT_EQ(tree(here()), "log=xxxxxxxxxx");
+    host->answer_instead({});
+}
+
+// As when a hostile viewer has thirty copies made of more names than a folder has.
+TEST_F(files_of_a_session, are_refused_while_names_take_too_much_memory) {
+    write(there() / "down", "text");
+    write(here() / "up", "text");
+    auto others = std::make_unique<name_memory_t>();
+    for (uint64_t size = 1 << 30; size > 0; size /= 2) {
+        while (others->take(size)) {
+        }
+    }
+    for (const bool is_over : {false, true}) {
+        const auto wanted = is_over ? io_ok : io_file_busy;
+        EXPECT_EQ(upload({"up"}).error, wanted);
+        EXPECT_EQ(download({"down"}).error, wanted);
+        EXPECT_EQ(remove({"down"}).error, wanted);
+        others.reset();
+    }
 }
 
 // A viewer of his own making. What he may reach is his right; how much he may cost isn't.
@@ -311,6 +358,9 @@ TEST_F(files_of_a_session, cost_a_host_little) {
         read.length = length;
         EXPECT_EQ(ask(std::move(read)), result);
     }
+    peer::file_request_t open(op_t::open, ++number);
+    open.path = string_t(5000, 'x');
+    EXPECT_EQ(ask(std::move(open)), io_filename_too_long);
     for (const char* const name : {"../stray", "..", "", "a/b"}) {
         peer::file_request_t make(op_t::make_folder, ++number), rename(op_t::rename, ++number);
         make.path = rename.new_name = name;

@@ -31,7 +31,9 @@ io_result_t last_result() {
 
 bool is_plain_name(char_view_t name) {
     constexpr char_view_t separators("/\\\0", 3);
-    return !name.empty() && name != "." && name != ".." && name.find_first_of(separators) == name.npos;
+    constexpr size_t longest = 1020; // 255 characters
+    return !name.empty() && name.size() <= longest && name != "." && name != ".." &&
+           name.find_first_of(separators) == name.npos;
 }
 
 bool is_plain_path(char_view_t path) {

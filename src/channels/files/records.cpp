@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "base/text/utf8.h"
+
 namespace peer {
 
 namespace {
 
-// More than one folder holds, and no more memory than a hostile list may cost.
-constexpr uint32_t most_infos = 2 << 20;
+// In one record. Hostile lists would cost ten times the memory of their bytes.
+constexpr uint32_t most_infos = 3 << 19; // no more real ones fit into 64 MB
+constexpr uint32_t most_names = 1 << 20; // as many as a window lists
 
 constexpr uint32_t mode_bits = 12;
 constexpr uint32_t highest_mode_bit = 22; // bit 0 of the mode lies there, the others below it
@@ -40,6 +43,14 @@ void infos_field(record_io_t& io, file_infos_t& infos) {
     infos.reserve(count);
     for (; count > 0 && !io.reader()->failed(); --count)
         infos.emplace_back().fields(io);
+}
+
+void names_field(record_io_t& io, array_t<string_t>& names) {
+    io.list(names, [&](string_t& name) {
+        path_field(io, name);
+        if (io.reader() && names.count() > most_names)
+            io.reader()->fail();
+    });
 }
 
 } // namespace
@@ -104,6 +115,14 @@ void file_info_t::fields(record_io_t& io) {
 }
 
 // --- Transfers
+
+void transfer_t::cut_paths() {
+    constexpr size_t longest = 4096;
+    for (std::optional<file_info_t>* const info : {&question, &target, &first, &last}) {
+        if (*info)
+            (*info)->path = utf8_cut((*info)->path, longest);
+    }
+}
 
 double transfer_t::progress() const {
     const auto part = [](double done, double all) { return all > 0 ? std::min(done / all, 1.0) : 1.0; };
@@ -172,7 +191,8 @@ void file_request_t::fields(record_io_t& io) {
         path_field(io, path);
         break;
     case op_t::walk:
-        io.varint(request).list(names, [&](string_t& name) { path_field(io, name); });
+        io.varint(request);
+        names_field(io, names);
         break;
     case op_t::read:
         io.varint(request, file, length).u8(flags);
@@ -184,7 +204,7 @@ void file_request_t::fields(record_io_t& io) {
     case op_t::remove:
         io.varint(request);
         path_field(io, path);
-        io.list(names, [&](string_t& name) { path_field(io, name); });
+        names_field(io, names);
         break;
     case op_t::folder_made:
     case op_t::renamed:

@@ -95,6 +95,7 @@ struct transfer_t {
     std::optional<file_info_t> first, last; // of all items; no last one where there is only one
     string_t destination;                   // it doesn't travel
 
+    void cut_paths(); // they are only shown
     bool is_over() const { return state >= state_t::done; }
     double progress() const; // from 0 to 1
     double bytes_per_second() const;

@@ -11,6 +11,17 @@ namespace {
 
 constexpr size_t most_listed = 1 << 20; // some 500 MB of rows: the host decides how many he tells
 
+// What a record costs the window, in names: whether it has those that are said to have gone isn't known here.
+size_t count_names(std::initializer_list<const peer::file_infos_t*> lists) {
+    constexpr size_t longest = 256; // of those that cost no more than others
+    size_t count = 1;
+    for (const peer::file_infos_t* const infos : lists) {
+        for (const peer::file_info_t& info : *infos)
+            count += 1 + info.path.length() / longest;
+    }
+    return count;
+}
+
 } // namespace
 
 remote_files_t::remote_files_t(feature_session_t& session, std::atomic<uint32_t>& next_request)
@@ -87,7 +98,7 @@ file_call_t remote_files_t::list(const string_t& pattern, on_news_t tell) {
                 return;
             folder_news_t news;
             news.result = static_cast<io_result_t>(answer.result);
-            listed_ += answer.infos.size();
+            listed_ += count_names({&answer.infos});
             if (listed_ > most_listed)
                 return listing.answer(folder_news_t{.result = io_internal_error});
             std::ranges::copy_if(answer.infos, std::back_inserter(news.added), [&](const auto& info) {
@@ -203,8 +214,7 @@ bool remote_files_t::take(const file_request_t& answer) {
 void remote_files_t::take(const file_notice_t& news) {
     if (!listing_ || listed_ > most_listed)
         return;
-    listed_ += news.added.size();
-    listed_ -= std::min(listed_, news.removed.size());
+    listed_ += count_names({&news.added, &news.removed, &news.changed});
     if (listed_ > most_listed)
         return listing_->answer(folder_news_t{.result = io_internal_error});
     if (!listing_->answer.is_wanted()) {

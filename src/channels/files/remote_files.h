@@ -68,7 +68,7 @@ private:
         name_filter_t filter;
     };
     std::optional<listing_t> listing_;
-    size_t listed_ = 0; // names in it
+    size_t listed_ = 0; // names that were told since then
 
     const std::shared_ptr<msg_port_t> ui_;
     msg_port_t port_; // to the strand
