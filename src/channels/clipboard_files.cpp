@@ -98,6 +98,8 @@ void clipboard_files_t::set_on(bool on) {
 }
 
 void clipboard_files_t::on_line_changed() {
+    if (line_)
+        line_->wake();
     for (const auto& giver : givers_)
         giver->go_on();
 }
@@ -159,7 +161,7 @@ void clipboard_files_t::take(const ref_ptr<copied_files_t>& record) {
             giver = givers_.insert(givers_.end(),
                                    std::make_shared<clipboard_giver_t>(line_, number, offer->second));
         }
-        return (*giver)->list();
+        return (*giver)->list(record->in_parts);
     }
     case copied_files_t::list:
         for (const auto& taker : takers_) {

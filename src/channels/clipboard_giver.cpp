@@ -17,7 +17,8 @@ constexpr uint8_t data_channel = 8;
 // What somebody can ask for, who may mean harm.
 constexpr uint32_t most_waiting = 1 << 16;
 constexpr size_t longest_list = 60 << 20; // a record of 64 MB would end the session
-constexpr size_t item_size = 40;          // without its path
+constexpr size_t longest_part = 1 << 16;
+constexpr size_t item_size = 40; // without its path
 
 // "letter.txt", "letter (2).txt" ...: things from several folders may have the same name.
 std::string free_name(const std::string& name, const auto& is_taken) {
@@ -51,10 +52,10 @@ bool clipboard_giver_t::post(Call call) {
     });
 }
 
-void clipboard_giver_t::list() {
+void clipboard_giver_t::list(bool in_parts) {
     if (is_listing_.exchange(true))
         return;
-    if (!post([](clipboard_giver_t& self) { self.walk(); }))
+    if (!post([in_parts](clipboard_giver_t& self) { self.walk(in_parts); }))
         line_->send_unnumbered(copied_files_t(copied_files_t::list, number_));
 }
 
@@ -92,8 +93,9 @@ void clipboard_giver_t::go_on() {
 
 // --- The list
 
-void clipboard_giver_t::walk() {
+void clipboard_giver_t::walk(bool in_parts) {
     is_listing_ = false;
+    is_in_parts_ = in_parts;
     copied_files_t list(copied_files_t::list, number_);
     tops_.clear();
     sizes_.clear();
@@ -112,11 +114,13 @@ void clipboard_giver_t::walk() {
         return add(list, name, info) && (!info.is_folder() || add_content(list, tops_.back()));
     });
     if (!is_whole) {
-        log_write_l4(log_, "%u files are too many", list.items.count());
+        log_write_l4(log_, "%u files are too many", static_cast<uint32_t>(sizes_.size()));
         list.items.clear();
+        if (in_parts)
+            list.items.push({}); // which can't be had: so it isn't taken for a whole list
         sizes_.clear();
     }
-    line_->send_unnumbered(list);
+    line_->send_unnumbered_when_room(list);
 }
 
 // Links to files are files. Those to folders are empty ones: else somebody who copies a folder would give
@@ -150,6 +154,13 @@ bool clipboard_giver_t::add(copied_files_t& list, const std::string& path, const
     flag(info.is_hidden(), item_t::hidden);
     flag(info.is_file() && info.mode().value_or(0) & any_execute, item_t::executable);
     list_size_ += item_size + path.size();
+    if (is_in_parts_ && list_size_ > longest_part) {
+        list.in_parts = true;
+        line_->send_unnumbered_when_room(list);
+        list.in_parts = false;
+        list.items.clear();
+        list_size_ = item_size + path.size();
+    }
     if (list_size_ > longest_list || !paths_->add(path))
         return false;
     sizes_.push_back(info.size);

@@ -22,7 +22,7 @@ public:
 
     uint64_t number() const { return number_; } // of the offer
     bool is_idle() const { return !is_listing_ && !is_busy_; }
-    void list();
+    void list(bool in_parts);
     void take(const peer::copied_file_request_t& request);
     void take(const peer::copied_file_t& answer); // how much is written there, or that it isn't wanted
     void go_on();                                 // the line has room again
@@ -46,7 +46,7 @@ private:
     bool post(Call call);
 
     // On the thread that waits for disks
-    void walk();
+    void walk(bool in_parts);
     bool add(peer::copied_files_t& list, const std::string& path, const peer::file_info_t& info);
     bool add_content(peer::copied_files_t& list, const top_t& top);
     io_result_t open(wanted_t& wanted) const;
@@ -65,6 +65,7 @@ private:
     std::unique_ptr<path_tree_t> paths_; // of the list
     std::vector<uint64_t> sizes_;
     size_t list_size_ = 0; // on the wire, about
+    bool is_in_parts_ = false;
     std::deque<wanted_t> wanted_;
     disk_thread_t disk_;
 };

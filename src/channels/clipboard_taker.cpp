@@ -46,12 +46,22 @@ clipboard_taker_t::clipboard_taker_t(uint32_t id, file_line_ptr_t line, uint64_t
 void clipboard_taker_t::begin() {
     set_state(state_t::walking);
     is_list_wanted_ = true;
-    line_->send_unnumbered(copied_files_t(copied_files_t::ask, number_));
+    copied_files_t ask(copied_files_t::ask, number_);
+    ask.in_parts = true;
+    line_->send_unnumbered(ask);
 }
 
 void clipboard_taker_t::take(const ref_ptr<copied_files_t>& list) {
-    if (is_list_wanted_.exchange(false))
-        post([this, list](file_job_t&) { on_list(list); });
+    if (!is_list_wanted_)
+        return;
+    is_list_wanted_ = list->in_parts;
+    const auto part = std::make_shared<part_t>(list);
+    uint64_t size = 0;
+    for (const copied_files_t::item_t& item : list->items)
+        size += sizeof(item) + item.path.length();
+    if (!part->memory.take(size))
+        return stop();
+    post([this, part](file_job_t&) { on_list(part); });
 }
 
 void clipboard_taker_t::take(const ref_ptr<copied_file_t>& block) {
@@ -64,18 +74,33 @@ void clipboard_taker_t::take(const ref_ptr<copied_file_t>& block) {
     });
 }
 
-void clipboard_taker_t::on_list(const ref_ptr<copied_files_t>& list) {
+void clipboard_taker_t::on_list(const std::shared_ptr<const part_t>& part) {
     if (!is_wanted())
         return;
-    if (list->items.is_empty())
-        return finish(io_file_not_found);
-    if (const io_result_t result = make_folder(); result != io_ok)
-        return finish(result);
-    list_ = list;
-    for (const copied_files_t::item_t& item : list->items)
+    if (!files_) {
+        if (part->list->items.is_empty())
+            return finish(io_file_not_found);
+        if (const io_result_t result = make_folder(); result != io_ok)
+            return finish(result);
+    }
+    for (const copied_files_t::item_t& item : part->list->items) {
         count(describe(item));
-    set_state(state_t::running);
+        if (item.path.find("/") == string_t::not_found && memory_.take(sizeof(item.path) + item.path.length()))
+            tops_.push_back(item.path);
+    }
+    is_listed_ = !part->list->in_parts;
+    list_.push_back(part);
+    if (transfer_.state == state_t::walking)
+        set_state(state_t::running);
     proceed();
+}
+
+const copied_files_t::item_t* clipboard_taker_t::next_item() {
+    while (!list_.empty() && next_ == list_.front()->list->items.count()) {
+        list_.pop_front();
+        next_ = 0;
+    }
+    return list_.empty() ? nullptr : &list_.front()->list->items.at(next_);
 }
 
 io_result_t clipboard_taker_t::make_folder() {
@@ -95,18 +120,19 @@ io_result_t clipboard_taker_t::make_folder() {
 }
 
 void clipboard_taker_t::proceed() {
-    while (next_ < list_->items.count() && ahead_ < most_ahead && is_wanted() && fatal_ == io_ok) {
-        const uint32_t index = next_++;
-        const copied_files_t::item_t& item = list_->items.at(index);
-        if (const io_result_t result = begin_item(item, index); result != io_ok) {
-            log_write_l5(log_, "\"%S\": %s", item.path, io_result_name(result));
+    const copied_files_t::item_t* item = nullptr;
+    while (ahead_ < most_ahead && is_wanted() && fatal_ == io_ok && (item = next_item())) {
+        if (const io_result_t result = begin_item(*item, next_index_); result != io_ok) {
+            log_write_l5(log_, "\"%S\": %s", item->path, io_result_name(result));
             ++transfer_.failed_items;
         }
+        ++next_;
+        ++next_index_;
     }
     if (fatal_ != io_ok)
         return finish(fatal_);
     report_progress();
-    if (next_ == list_->items.count() && coming_.empty())
+    if (is_listed_ && !next_item() && coming_.empty())
         finish();
 }
 
@@ -182,13 +208,12 @@ void clipboard_taker_t::clean_up(bool /*is_cancelled*/) {
     if (!files_)
         return;
     files_->finish();
-    for (const copied_files_t::item_t& item : list_->items) {
+    for (const string_t& top : tops_) {
         peer::file_info_t there;
-        if (std::string_view(item.path).find('/') != std::string_view::npos ||
-            files_->find(item.path, there) != io_ok)
+        if (files_->find(top, there) != io_ok)
             continue;
         if (gchar* const uri =
-                g_filename_to_uri((transfer_.destination + "/" + item.path).c_str(), nullptr, nullptr)) {
+                g_filename_to_uri((transfer_.destination + "/" + top).c_str(), nullptr, nullptr)) {
             uris_ += uri;
             uris_ += "\r\n";
             g_free(uri);

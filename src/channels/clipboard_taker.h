@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <unordered_map>
+#include <vector>
 
 #include "channels/copied_files.h"
 #include "channels/files/arriving_files.h"
@@ -38,7 +40,12 @@ private:
     void go_on(uint32_t /*item*/, file_choice_t /*choice*/, bool /*for_all*/) override {}
     void clean_up(bool is_cancelled) override;
 
-    void on_list(const ref_ptr<peer::copied_files_t>& list);
+    struct part_t { // of the list
+        ref_ptr<peer::copied_files_t> list;
+        name_memory_t memory = {};
+    };
+    void on_list(const std::shared_ptr<const part_t>& part);
+    const peer::copied_files_t::item_t* next_item(); // null when there is none yet
     io_result_t make_folder();
     void proceed(); // asks for as much as may be on its way
     io_result_t begin_item(const peer::copied_files_t::item_t& item, uint32_t index);
@@ -52,8 +59,11 @@ private:
     std::atomic<bool> is_list_wanted_ = false;
     std::atomic<uint64_t> unwritten_ = 0;
 
-    ref_ptr<peer::copied_files_t> list_;
-    uint32_t next_ = 0; // of its items
+    std::deque<std::shared_ptr<const part_t>> list_;
+    uint32_t next_ = 0;       // item of the first part
+    uint32_t next_index_ = 0; // and of the whole list
+    bool is_listed_ = false;
+    std::vector<string_t> tops_; // what was copied itself
     std::optional<arriving_files_t> files_;
     std::unordered_map<uint32_t, coming_t> coming_;
     uint64_t ahead_ = 0; // has been asked for and hasn't come

@@ -4,6 +4,8 @@ namespace peer {
 
 void copied_files_t::fields(record_io_t& io) {
     io.u8(op).u64(number);
+    if (op == ask && io.more())
+        io.boolean(in_parts);
     if (op != list)
         return;
     io.list(items);
@@ -14,6 +16,8 @@ void copied_files_t::fields(record_io_t& io) {
             return;
         io.u64(item.ctime, item.atime, item.mtime);
     }
+    if (io.more())
+        io.boolean(in_parts);
 }
 
 void copied_file_t::fields(record_io_t& io) {

@@ -27,6 +27,8 @@ struct copied_files_t : record_class_t<copied_files_t, 23, 7> {
     op_t op = offer;
     uint64_t number = 0;
     array_t<item_t> items;
+    // Asked: a list may come in several records. Then in each but the last: more follows.
+    bool in_parts = false;
 
     copied_files_t() = default;
     copied_files_t(op_t its_op, uint64_t its_number) : op(its_op), number(its_number) {}
