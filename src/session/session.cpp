@@ -228,6 +228,7 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
     const auto opened = std::make_shared<link_t>(
         std::make_unique<ipc_channel_t>(surroundings_.pool, std::move(end), strand_));
     opened->line->set_handler([this, id = opened.get()] { end_with(id, tramix_ipc_error); });
+    room_ = UINT16_MAX; // the last line may have been full when it was lost
     {
         const std::lock_guard guard(mutex_);
         link_ = opened;

@@ -144,12 +144,12 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
     });
 }
 
-// The line is cut while a copy is asked about. After "Retry", the lists are where they were.
+// The line is full, and then cut, while a copy is asked about. After "Retry", the lists are where they were.
 TEST_F(file_page, goes_on_after_retry) {
     for (const char* const side : {"here/", "there/"})
         write(std::string(side) + "sub/a.txt", side);
     use_windows([&](test_desktop_t& desktop) {
-        begin(desktop);
+        test_other_host_t& lost = begin(desktop);
         for (const bool is_here : {true, false}) {
             desktop.click(row(desktop, "sub", is_here));
             desktop.press("Return");
@@ -158,6 +158,7 @@ TEST_F(file_page, goes_on_after_retry) {
         desktop.click(row(desktop, "a.txt"));
         desktop.click("Upload");
         desktop.wait_for("Copy and replace");
+        lost.tell(local::line_t(false, 0));
         test_other_host_t& host = make_host();
         desktop.click("Retry");
         files_->set_active(true);
@@ -170,6 +171,11 @@ TEST_F(file_page, goes_on_after_retry) {
         desktop.click("Download");
         desktop.wait_for("new.txt, 3 B, Finished (Download)");
         EXPECT_EQ(read("here/sub/new.txt"), "new");
+        desktop.click(row(desktop, "a.txt"));
+        desktop.click("Upload");
+        desktop.click("Copy and replace");
+        desktop.wait_for("a.txt, 5 B, Finished (Upload)");
+        EXPECT_EQ(read("there/sub/a.txt"), "here/");
     });
 }
 
