@@ -242,6 +242,32 @@ TEST_F(recordings, end_in_order_when_the_disk_is_full) {
     EXPECT_EQ(reader.header().bytes, static_cast<uint64_t>(state.st_size));
 }
 
+// Such as an encrypted one that he has mounted himself: it refuses root, and whoever isn't wholly him.
+TEST_F(recordings, lie_in_a_users_own_file_system) {
+    chmod(folder.path().c_str(), 0755);
+    mkdir((folder / "disk").c_str(), 0755);
+    ASSERT_EQ(chown((folder / "disk").c_str(), nobody, nobody), 0);
+    const disk_t disk(folder / "disk",
+                      "setpriv --reuid=65534 --regid=65534 --clear-groups bindfs --no-allow-other " +
+                          std::string((folder / "disk").c_str()));
+    if (!disk.is_there)
+        GTEST_SKIP() << "A user can't mount anything here.";
+    waiting_t end;
+    {
+        recording_queue_t queue(
+            {.user_id = nobody, .folder = folder / "disk/my/films", .name = "a", .header = {}}, end.call());
+        ASSERT_TRUE(queue.add({.time_ms = 7, .size = 3}, std::vector<uint8_t>(3)));
+    }
+    ASSERT_TRUE(end.comes());
+    umount2((folder / "disk").c_str(), MNT_DETACH);
+    const string_t film = folder / "disk/my/films/a 0.kelvane";
+    EXPECT_EQ(content(film), "7 ms: 7/3");
+    struct stat state;
+    ASSERT_EQ(stat(film.c_str(), &state), 0);
+    EXPECT_EQ(state.st_uid, nobody);
+    EXPECT_EQ(state.st_mode & 07777, 0600u);
+}
+
 // Whoever adds to it never waits, and no more than 64 MiB do.
 TEST_F(recordings, wait_for_a_disk_that_stands_still) {
     const disk_t disk(folder / "disk", new_ext4(folder, 200));

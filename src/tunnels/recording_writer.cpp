@@ -1,13 +1,18 @@
 #include "tunnels/recording_writer.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
 
 #include "base/bytes/xxh32.h"
 #include "base/files/file.h"
-#include "base/files/file_system.h"
+#include "base/files/user_rights.h"
 #include "base/system/clocks.h"
 
 namespace app {
@@ -27,28 +32,55 @@ byte_fifo_t beginning(const recording_header_t& header) {
     return all;
 }
 
+// The first of the free names. Makes only system calls, the folder, too.
+int open_new(const string_t& folder, const string_t& name) {
+    char path[PATH_MAX];
+    std::snprintf(path, sizeof(path), "%s/", folder.c_str());
+    for (char* slash = std::strchr(path + 1, '/'); slash; slash = std::strchr(slash + 1, '/')) {
+        *slash = 0;
+        mkdir(path, 0700);
+        *slash = '/';
+    }
+    int file = -1;
+    errno = EEXIST;
+    for (uint32_t number = 0; number < most_numbers && file < 0 && errno == EEXIST; ++number) {
+        if (std::snprintf(path, sizeof(path), "%s/%s %u.kelvane", folder.c_str(), name.c_str(), number) >=
+            PATH_MAX)
+            errno = ENAMETOOLONG;
+        else
+            file = ::open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    }
+    return file;
+}
+
+string_t path_of(const fd_handle_t& file) {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.fd()), error).string();
+}
+
 } // namespace
 
 bool recording_writer_t::open(const string_t& folder, const string_t& name, recording_header_t header) {
-    make_dirs_recursive(folder);
-    const fd_handle_t place(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    string_t file;
-    errno = place.fd() < 0 ? errno : EEXIST;
-    for (uint32_t number = 0; number < most_numbers && file_.fd() < 0 && errno == EEXIST; ++number) {
-        file = name + string_format(" %u.kelvane", number);
-        file_.reset(openat(place.fd(), file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    file_.reset(open_new(folder, name));
+    if (file_.fd() < 0 && errno == EACCES && geteuid() != getuid())
+        file_ = open_wholly_as_user([&] { return open_new(folder, name); });
+    if (file_.fd() < 0) {
+        log_write_l4(log_, "there can't be a file in %S: %s", folder, std::strerror(errno));
+        return false;
     }
     header_ = std::move(header);
     header_.start_us = wall_clock_us();
     const byte_fifo_t first = beginning(header_);
-    if (file_.fd() < 0 || write_fully(file_.fd(), first.unread()) < first.size()) {
-        log_write_l4(log_, "%S/%S can't be written: %s", folder, file, std::strerror(errno));
-        if (file_.fd() >= 0)
-            unlinkat(place.fd(), file.c_str(), 0);
+    const bool is_written = write_fully(file_.fd(), first.unread()) == first.size();
+    const int error = errno;
+    const string_t file = path_of(file_);
+    if (!is_written) {
+        log_write_l4(log_, "%S can't be written: %s", file, std::strerror(error));
+        unlink(file.c_str());
         file_.close();
         return false;
     }
-    log_write_l7(log_, "%S/%S", folder, file);
+    log_write_l7(log_, "%S", file);
     header_.digest = xxh32(first.unread().subspan(sizeof(recording_magic) + 4), digest_seed);
     header_.bytes = first.size();
     return true;
@@ -83,10 +115,9 @@ void recording_writer_t::finish(uint64_t flags) {
     header_.flags = flags;
     header_.version = flags ? 2 : 1;
     const byte_fifo_t last = beginning(header_);
-    const bool is_complete =
-        ftruncate(file_.fd(), static_cast<off_t>(header_.bytes)) == 0 &&
-        pwrite(file_.fd(), last.unread().data(), last.size(), 0) == static_cast<ssize_t>(last.size());
-    if (!is_complete)
+    // Readers skip half a record at the end, too: what a user has mounted himself may refuse this.
+    [[maybe_unused]] const int cut = ftruncate(file_.fd(), static_cast<off_t>(header_.bytes));
+    if (pwrite(file_.fd(), last.unread().data(), last.size(), 0) != static_cast<ssize_t>(last.size()))
         log_write_l4(log_, "the header isn't complete: %s", std::strerror(errno));
     log_write_l6(log_, "%llu ms", header_.duration_ms);
     fdatasync(file_.fd());
