@@ -29,7 +29,6 @@ constexpr uint8_t answer_key = 255; // a newer one tells all that an older one d
 
 channel_stream_t::channel_stream_t(ref_ptr<framed_stream_t> frames, bool start_now)
     : frames_(std::move(frames)) {
-    records().set<way_mark_t>();
     if (start_now)
         start();
 }

@@ -24,8 +24,8 @@ constexpr uint8_t first_bulk_channel = 6;
 
 using channel_set_t = std::bitset<channel_count>;
 
-// How much has arrived: see congestion_window_t. Who doesn't know these marks ignores the first one, and gets
-// no other.
+// How much has arrived: see congestion_window_t. A stream that has this class among its records answers. Who
+// doesn't know it ignores the first mark, and gets no other.
 struct way_mark_t : packet_class_t<way_mark_t, 56, 0> {
     bool is_answer = false;
     uint64_t sent = 0; // before it, by the one who asks

@@ -298,8 +298,10 @@ TEST(channel_stream, lets_little_be_on_its_way_and_keys_never_wait_for_that) {
     run_in_fiber([] {
         const ends_t near, far;
         near.lower->room = far.lower->room = SIZE_MAX;
-        for (const ends_t* const ends : {&near, &far})
+        for (const ends_t* const ends : {&near, &far}) {
             ends->frames->set_receiving(true);
+            ends->stream->records().add<way_mark_t>();
+        }
         const auto move = [](const ends_t& from, const ends_t& to) {
             from.written();
             to.lower->incoming.append(from.lower->written.unread());

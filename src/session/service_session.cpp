@@ -108,6 +108,7 @@ void service_session_t::open_line(std::unique_ptr<service_end_t> end) {
     peer_ = make_ref<channel_stream_t>(connection_);
     peer_->set_max_record(max_early_record);
     peer_->set_also_as_blob(peer::permission_t::packet_info.type);
+    peer_->records().set<vorlix::way_mark_t>(); // the other side may begin sooner
     service_records_.set(vorlix::way_mark_t::packet_info.type);
 
     constexpr source_t peer = source_t::peer, local = source_t::local;
