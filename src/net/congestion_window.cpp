@@ -90,8 +90,10 @@ void congestion_window_t::measure(double rate_now) {
         rounds_since_fall_ = 1;
         now_.rate = before_.rate = 0;
     } else if (waited() > long_queue && rounds_since_fall_ == settling_rounds) {
-        // It was no use: others fill that queue, and who always gives way to them gets nothing.
+        // It was no use: the way has become longer, or others fill that queue, and who always gives way to
+        // them gets nothing.
         now_.round_trip = before_.round_trip = round_.round_trip;
+        is_starting_ = true;
     }
     if (round_.is_busy || (rate() > 0 && rate_now > rate())) // else the line has waited for us
         now_.rate = std::max(now_.rate, rate_now);

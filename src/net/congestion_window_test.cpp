@@ -88,6 +88,14 @@ TEST(congestion_window, follows_a_line_that_carries_less_or_more) {
     }
 }
 
+TEST(congestion_window, follows_a_way_that_becomes_longer) {
+    busy_line_t line(5000, 10);
+    line.run(5);
+    line.round_trip_ms = 300;
+    line.run(8);
+    EXPECT_GT(line.run(5).carried, 0.8);
+}
+
 TEST(congestion_window, does_not_give_way_for_ever_to_others_who_fill_a_queue) {
     busy_line_t line(500, 50);
     line.run(5);
