@@ -1,6 +1,7 @@
 /* A film on the other screen, over a line of 4 Mbit/s whose answers take 100 ms, while a program here
 downloads something from there, by a tunnel or the VPN. The plain one has the line to itself. How many
-pictures come in a second, and how late keys are. It needs root. */
+pictures come in a second, and how late keys are. Then how much of a longer, faster line the VPN carries. It
+needs root. */
 
 #include <benchmark/benchmark.h>
 #include <sys/mman.h>
@@ -111,6 +112,14 @@ void play_film(table_t& table) {
     }
 }
 
+void start_vpn(test_frontend_t& frontend, session_t& session, table_t& table) {
+    viewer_vpn_t& vpn = *session.find<viewer_vpn_t>();
+    eventually([&] { return vpn.right().is_active(); });
+    frontend.on_ui([&] { vpn.start(); });
+    eventually([&] { return vpn.status().state == local::vpn_news_t::connected; });
+    table.vpn_host = vpn.status().there.value();
+}
+
 void watch(table_t& table, way_t way) {
     become(anna, "anna", display);
     test_frontend_t frontend;
@@ -121,13 +130,8 @@ void watch(table_t& table, way_t way) {
     if (!view.has_heard("state 4"))
         std::printf("%s\n", view.heard().c_str());
     eventually([&] { return session->permission_state(permission_id_t::input).is_enabled(); });
-    viewer_vpn_t& vpn = *session->find<viewer_vpn_t>();
-    if (way == way_t::vpn) {
-        eventually([&] { return vpn.right().is_active(); });
-        frontend.on_ui([&] { vpn.start(); });
-        eventually([&] { return vpn.status().state == local::vpn_news_t::connected; });
-        table.vpn_host = vpn.status().there.value();
-    }
+    if (way == way_t::vpn)
+        start_vpn(frontend, *session, table);
     sleep_ms(5000); // the film has found its quality
     table.is_begun = true;
     sleep_ms(5000);
@@ -147,20 +151,29 @@ void watch(table_t& table, way_t way) {
     frontend.end(session);
 }
 
-void run(benchmark::State& state, way_t way) {
-    log_set_file_path("/dev/null");
-    auto& table = *new (
-        mmap(nullptr, sizeof(table_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) table_t;
-    const office_t viewer, host;
-    const thin_road_t road(viewer.machine, host.machine, "4mbit", 50);
-    const child_process_t film = host.machine.run([&] { play_film(table); });
-    const child_process_t server = host.machine.start(
+table_t& make_table() {
+    return *new (mmap(nullptr, sizeof(table_t), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0))
+        table_t;
+}
+
+// It sends to whoever connects for as long as he reads.
+child_process_t start_server(const test_machine_t& machine) {
+    return machine.start(
         {.arguments = {"perl",
                        "-MIO::Socket::INET",
                        "-e",
                        "$l = IO::Socket::INET->new(LocalPort => 8000, Listen => 5, ReuseAddr => 1); open R, "
-                       "'/dev/urandom'; while ($c = $l->accept) { 1 while sysread(R, $_, 65536) && syswrite "
+                       "'/dev/urandom'; sysread(R, $_, 65536); while ($c = $l->accept) { 1 while syswrite "
                        "$c, $_ }"}});
+}
+
+void run(benchmark::State& state, way_t way) {
+    log_set_file_path("/dev/null");
+    table_t& table = make_table();
+    const office_t viewer, host;
+    const thin_road_t road(viewer.machine, host.machine, "4mbit", 50);
+    const child_process_t film = host.machine.run([&] { play_film(table); });
+    const child_process_t server = start_server(host.machine);
     child_process_t program = viewer.machine.run([&] {
         while (way != way_t::alone && !table.is_begun)
             sleep_ms(10);
@@ -187,12 +200,42 @@ void run(benchmark::State& state, way_t way) {
         state.SetIterationTime(1 / table.pictures);
 }
 
+// Of a line with 100 Mbit/s and 15 ms each way, by the VPN or without it.
+void carry(benchmark::State& state, bool by_vpn) {
+    constexpr double seconds = 10;
+    log_set_file_path("/dev/null");
+    table_t& table = make_table();
+    const office_t viewer, host;
+    const thin_road_t road(viewer.machine, host.machine, "100mbit", 15);
+    const child_process_t server = start_server(host.machine);
+    const child_process_t window = viewer.machine.run([&] {
+        become(anna, "anna", display);
+        test_frontend_t frontend;
+        test_view_t view;
+        const auto session =
+            frontend.call(view, {.address = thin_road_t::host_address, .password = password});
+        start_vpn(frontend, *session, table);
+        table.is_begun = true;
+        pause();
+    });
+    eventually([&] { return table.is_begun.load(); });
+    const std::string from =
+        by_vpn ? ipv4_t(table.vpn_host).to_string().c_str() : std::string(thin_road_t::host_address);
+    const std::string count =
+        viewer.machine.output("bash -c 'exec 3</dev/tcp/" + from +
+                              "/8000; timeout 3 cat <&3 >/dev/null; timeout 10 cat <&3 | wc -c'");
+    for (auto _ : state)
+        state.SetIterationTime(seconds * 1e8 / std::stod(count)); // for 100 MB
+}
+
 const auto configure = [](benchmark::internal::Benchmark* one) {
     one->Iterations(1)->Repetitions(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 };
 BENCHMARK_CAPTURE(run, plain, way_t::alone)->Name("film_beside_download/plain")->Apply(configure);
 BENCHMARK_CAPTURE(run, tunnel, way_t::tunnel)->Name("film_beside_download/tunnel")->Apply(configure);
 BENCHMARK_CAPTURE(run, vpn, way_t::vpn)->Name("film_beside_download/vpn")->Apply(configure);
+BENCHMARK_CAPTURE(carry, vpn, true)->Name("download_at_30_ms/ours")->Apply(configure);
+BENCHMARK_CAPTURE(carry, plain, false)->Name("download_at_30_ms/plain")->Apply(configure);
 
 } // namespace
 } // namespace app
