@@ -214,7 +214,7 @@ void channel_stream_t::on_mark(const way_mark_t& mark) {
         write_packet(answer, 0, answer_key);
     } else if (on_the_way_) {
         on_the_way_->set_arrived(mark.sent, sent_, queued_below(channel_count) > 0, clock_t::now());
-        window_.set_rate(on_the_way_->rate());
+        window_.set_measured(on_the_way_->wanted_reserve(), on_the_way_->rate());
         frames_->request_send();
     }
 }

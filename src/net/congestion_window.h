@@ -27,12 +27,17 @@ public:
 
     bool is_full(uint64_t sent); // until the next answer
     uint32_t size() const { return size_; }
-    // Bytes in a millisecond; 0 while the line was never busy.
+    // What the line carries, in bytes a millisecond; 0 while it was never busy.
     double rate() const { return std::max(now_.rate, before_.rate); }
+    // How much may wait to leave, so that the line isn't idle before whoever sends has heard that there is
+    // room.
+    double wanted_reserve() const { return std::max(rate() * reserve_ms, is_starting_ ? size_ : 0.0); }
 
 private:
     using milliseconds_t = std::chrono::duration<double, std::milli>;
     static constexpr milliseconds_t never{std::numeric_limits<double>::max()};
+
+    static constexpr double reserve_ms = 30;
 
     struct mark_t {
         uint64_t sent;

@@ -7,7 +7,6 @@ namespace vorlix {
 namespace {
 
 constexpr uint32_t blocks_per_window = 6; // a key waits for the one that is leaving
-constexpr double waiting_ms = 30;         // until whoever fills it has heard that there is room
 constexpr uint32_t min_block_size = 2048; // bytes: below it, the heads of packets and records count
 
 // Only a row of full blocks tells what the line carries: between others it has waited for us.
@@ -18,10 +17,10 @@ constexpr double worthwhile_gain = 1.025; // what a level must have brought, bey
 } // namespace
 
 uint32_t send_window_t::size() const {
-    if (rate_ <= 0 || is_fixed_)
+    if (measured_size_ <= 0 || is_fixed_)
         return (level_ + 1) * bytes_per_level;
     return static_cast<uint32_t>(
-        std::clamp<double>(rate_ * waiting_ms, bytes_per_level, (max_level + 1) * bytes_per_level));
+        std::clamp<double>(measured_size_, bytes_per_level, (max_level + 1) * bytes_per_level));
 }
 
 uint32_t send_window_t::block_size() const {

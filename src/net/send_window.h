@@ -7,8 +7,9 @@
 namespace vorlix {
 
 // How much may wait for a line, and how much leaves at once: the more the line carries, the more. Too little
-// leaves the line idle, and too much delays what is urgent. Both follow from a level, which rises for as long
-// as the line carries more because of that.
+// leaves the line idle, and too much delays what is urgent. Both follow from what congestion_window_t
+// measures. With a peer who doesn't help to measure, they follow from a level, which rises for as long as the
+// line carries more because of that.
 class send_window_t {
 public:
     using moment_t = std::chrono::steady_clock::time_point;
@@ -21,8 +22,12 @@ public:
     // So many bytes have left at this moment. True when that has raised the level.
     bool add_sent(uint32_t bytes, moment_t now);
 
-    // So many bytes arrive in a millisecond. Whoever is told it needs no level.
-    void set_rate(double rate) { rate_ = rate; }
+    // What congestion_window_t has found out takes the place of the level: how much is to wait, and how much
+    // arrives in a millisecond.
+    void set_measured(double size, double rate) {
+        measured_size_ = size;
+        measured_rate_ = rate;
+    }
 
     uint32_t level() const { return level_; }
     uint32_t size() const;
@@ -30,7 +35,7 @@ public:
     uint32_t lower_mark() const { return size() * 2 / 3; } // with less queued, more is wanted
     uint32_t upper_mark() const { return size() * 4 / 3; } // and with more, no more
     // Bytes in a millisecond, as last measured
-    double throughput() const { return rate_ > 0 ? rate_ : throughput_; }
+    double throughput() const { return measured_rate_ > 0 ? measured_rate_ : throughput_; }
 
 private:
     static constexpr uint32_t bytes_per_level = 8192;
@@ -38,7 +43,7 @@ private:
     void change_level(uint32_t level);
 
     uint32_t level_ = 0;
-    double rate_ = 0;
+    double measured_size_ = 0, measured_rate_ = 0;
     bool is_fixed_ = false;
     uint32_t full_blocks_ = 0; // sent in a row
     moment_t first_full_block_;
