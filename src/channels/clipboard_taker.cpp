@@ -85,7 +85,8 @@ void clipboard_taker_t::on_list(const std::shared_ptr<const part_t>& part) {
     }
     for (const copied_files_t::item_t& item : part->list->items) {
         count(describe(item));
-        if (item.path.find("/") == string_t::not_found && memory_.take(sizeof(item.path) + item.path.length()))
+        if (item.path.find("/") == string_t::not_found &&
+            memory_.take(sizeof(item.path) + item.path.length()))
             tops_.push_back(item.path);
     }
     is_listed_ = !part->list->in_parts;
