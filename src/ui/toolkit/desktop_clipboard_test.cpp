@@ -290,7 +290,7 @@ TEST_F(clipboards, are_the_same_at_both_ends) {
     // Files are offered; their names aren't sent as a text.
     anna.desktop.run({"sh", "-c", "echo file:///etc/hostname >" + anna.desktop.path("uris")});
     anna.copy_file(anna.desktop.path("uris"), "text/uri-list");
-    EXPECT_EQ(processes.passed() - before, 5u);
+    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 5u; }));
     EXPECT_EQ(bert.paste(), "from a window of our own");
     processes.take_files(host);
     EXPECT_TRUE(eventually([&] { // each file manager knows one of these
