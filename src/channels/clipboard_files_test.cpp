@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -229,6 +230,28 @@ TEST_F(clipboard_files, arrive_byte_for_byte_on_each_side) {
         EXPECT_NE(held.find("/tree\r\nfile://"), held.npos) << held;
         EXPECT_TRUE(other.is_busy);
     }
+}
+
+// Long paths make a long list, which comes in parts. With FILES=2100 it is longer than a record can be.
+TEST_F(clipboard_files, may_be_more_than_one_record_lists) {
+    constexpr uint32_t depth = 120;
+    const int files = number_of("FILES", 20);
+    fs::create_directory(path("own/deep"));
+    fd_handle_t inner(open(path("own/deep").c_str(), O_PATH | O_DIRECTORY));
+    const std::string name(250, 'x');
+    for (uint32_t i = 0; i < depth; ++i) {
+        ASSERT_EQ(mkdirat(inner.fd(), name.c_str(), 0700), 0);
+        inner.reset(openat(inner.fd(), name.c_str(), O_PATH | O_DIRECTORY));
+    }
+    for (int i = 0; i < files; ++i)
+        ASSERT_TRUE(fd_handle_t(openat(inner.fd(), std::to_string(i).c_str(), O_CREAT, 0600)).is_valid());
+    copy_files(*host, {"own/deep"});
+    take(*viewer);
+    const peer::transfer_t transfer = wait(*viewer);
+    EXPECT_EQ(transfer.state, peer::transfer_t::state_t::done);
+    EXPECT_EQ(transfer.done_items, 1 + depth + static_cast<uint32_t>(files));
+    // Too deep for others.
+    EXPECT_EQ(std::system(("rm -r " + path("own") + " " + path("downloads")).c_str()), 0);
 }
 
 TEST_F(clipboard_files, are_those_that_were_copied_last) {
