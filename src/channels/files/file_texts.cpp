@@ -14,7 +14,9 @@ string_t shown_file_name(char_view_t name) {
         const char32_t c = utf8_decode(name, at);
         const bool is_text =
             c >= ' ' && (c < delete_character || c > 0x9F) && c != line_separator && c != paragraph_separator;
-        utf8_append(shown, is_text ? c : replacement_character);
+        // They change the direction of all that follows: "fdp.exe" would be read as "exe.pdf".
+        const bool turns = (c >= 0x202A && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
+        utf8_append(shown, is_text && !turns ? c : replacement_character);
     }
     return shown;
 }

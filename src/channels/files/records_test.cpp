@@ -89,6 +89,11 @@ TEST(file_texts, show_sizes_and_names) {
                                    "ch\n.\xE2\x80\xA8txt ä"),
               "b\xEF\xBF\xBD"
               "ch\xEF\xBF\xBD.\xEF\xBF\xBDtxt ä");
+    // It would be read as "bill-exe.pdf".
+    EXPECT_EQ(app::shown_file_name("bill-\xE2\x80\xAE"
+                                   "fdp.exe"),
+              "bill-\xEF\xBF\xBD"
+              "fdp.exe");
 }
 
 } // namespace
