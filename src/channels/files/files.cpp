@@ -216,12 +216,13 @@ void files_t::on_request(const ref_ptr<file_request_t>& request) {
         if (job != fetching_.end())
             return job->second->take(request);
     }
-    if (is_viewer_) {
-        if (!there_->take(*request))
-            serve_upload(*request);
-    } else {
+    // Both computers count their requests from the same number: only `op` tells a question from an answer.
+    const bool is_asked =
+        request->op == op_t::walk || request->op == op_t::read || request->op == op_t::cancel;
+    if (!is_viewer_)
         server_->take(request);
-    }
+    else if (is_asked || !there_->take(*request))
+        serve_upload(*request);
 }
 
 // The host gets what he has been offered, and nothing else of this disk.

@@ -86,6 +86,21 @@ TEST_F(files_of_a_session, take_no_answer_that_was_for_another) {
     EXPECT_EQ(tree(here()), "a=new b=old");
 }
 
+// Somebody leaves a folder before it has been listed. That question stays open, and both computers number
+// theirs alike.
+TEST_F(files_of_a_session, go_up_while_a_question_has_no_answer) {
+    write(here() / "a", "text");
+    std::atomic<bool> has_come = false;
+    host->answer_instead([&](const peer::file_request_t&) { has_come = true; });
+    file_call_t listing;
+    on_ui([&](files_t& files) { listing = files.there().list({}, [](const folder_news_t&) {}); });
+    ASSERT_TRUE(eventually([&] { return has_come.load(); }));
+    host->answer_instead({});
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(upload({"a"}).state, state_t::done) << i;
+    on_ui([&](files_t&) { listing = nullptr; });
+}
+
 TEST_F(files_of_a_session, follow_links_only_to_copy_what_they_lead_to) {
     write(outside() / "elsewhere/file", "text");
     fs::create_directory(there() / "d");
@@ -124,7 +139,7 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     const auto has_time = [&] {
         return std::chrono::abs(fs::last_write_time(here() / "d") - time) < std::chrono::milliseconds(1);
     };
-    EXPECT_TRUE(eventually(has_time)); // it is finished
+    EXPECT_TRUE(eventually(has_time)) << "by which the next try knows the folder";
 
     connect();
     host->set_limit(UINT64_MAX);
