@@ -55,6 +55,11 @@ bool file_line_t::has_room(uint32_t channel) const {
     return session_ && session_->has_room(channel);
 }
 
+void file_line_t::wake() {
+    const std::lock_guard guard(mutex_); // or who has just looked, and begins to wait, would miss it
+    has_news_.notify_all();
+}
+
 void file_line_t::close() {
     {
         const std::lock_guard guard(mutex_);

@@ -23,8 +23,8 @@ public:
     // Those that aren't of the file manager.
     bool send_unnumbered(const peer::record_t& record);
     bool send_unnumbered_when_room(const peer::record_t& record);
-    bool has_room(uint32_t channel) const;  // false when it is closed, too
-    void wake() { has_news_.notify_all(); } // the line has changed
+    bool has_room(uint32_t channel) const; // false when it is closed, too
+    void wake();                           // the line has changed
 
     void close(); // nothing is sent any more when it returns, and nobody waits
     bool is_open() const;
