@@ -52,8 +52,10 @@ int32_t desktop_dpi() {
     Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
     if (!XGetDefault(display, "Xft", "dpi")) {
         XrmDatabase resources = XrmGetDatabase(display);
+        const bool has_some = resources != nullptr; // setting the same ones again would free them
         XrmPutStringResource(&resources, "Xft.dpi", std::to_string(reference_dpi).c_str());
-        XrmSetDatabase(display, resources);
+        if (!has_some)
+            XrmSetDatabase(display, resources);
     }
     gint dpi = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);

@@ -1,7 +1,9 @@
 #include "ui/toolkit/gtk_thread.h"
 
-#include <glib.h>
+#include <gdk/gdkx.h>
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <atomic>
 
@@ -33,6 +35,21 @@ private:
     window_t window_{{.title = "busy"}};
     setting_t<uint32_t> setting_;
 };
+
+// Most desktops have resources, and whatever draws text looks into them. They are read with the first window.
+[[maybe_unused]] const int resources = [] {
+    const int file = memfd_create("resources", 0);
+    EXPECT_EQ(write(file, "Word.of: user\n", 14), 14);
+    setenv("XENVIRONMENT", ("/proc/self/fd/" + std::to_string(file)).c_str(), 1);
+    return file;
+}();
+
+TEST(gtk_thread, leaves_the_desktop_its_resources) {
+    test_windows();
+    Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
+    EXPECT_STREQ(XGetDefault(display, "Word", "of"), "user");
+    EXPECT_STREQ(XGetDefault(display, "Xft", "dpi"), std::to_string(test_dpi()).c_str());
+}
 
 TEST(gtk_thread, answers_the_user_however_many_threads_call) {
     gtk_thread_t& ui = test_windows().thread;
