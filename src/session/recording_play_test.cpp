@@ -288,12 +288,16 @@ struct life_t : recorded_session_t {
     viewer_t viewer{true};
 };
 
+// SEED and STEPS in the environment make it another life, and a longer one.
 TEST_F(recording_player, finds_each_film_whole_wherever_it_begins) {
+    const char* const seed = std::getenv("SEED");
+    const char* const wanted_steps = std::getenv("STEPS");
+    const int steps = wanted_steps ? std::atoi(wanted_steps) : 300;
     fiber::run_in_fiber([&] {
         life_t life(pool);
-        std::mt19937 random(5);
+        std::mt19937 random(seed ? static_cast<uint32_t>(std::atoi(seed)) : 5);
         bool is_viewers_on = false, is_hosts_on = false;
-        for (int step = 0; step < 300; ++step) {
+        for (int step = 0; step < steps; ++step) {
             switch (random() % 30) {
             case 0:
             case 1:
@@ -325,11 +329,19 @@ TEST_F(recording_player, finds_each_film_whole_wherever_it_begins) {
             while (const auto record = reader.next())
                 replay.take(record->bytes);
             EXPECT_FALSE(replay.is_broken) << entry.path();
-            // What the viewer had seen before may still show through his first pictures.
-            auto rest = std::span(replay.seen);
-            while (!rest.empty() && std::ranges::search(life.viewer.seen, rest).empty())
-                rest = rest.subspan(1);
-            EXPECT_LE(replay.seen.size() - rest.size(), 5u) << entry.path() << " of " << replay.seen.size();
+            // All in that order. But what the viewer had seen of a monitor before the film may still show
+            // through his first pictures of it.
+            constexpr int most_strange = 2 * 5;
+            int strange = 0;
+            auto rest = std::span(life.viewer.seen);
+            for (const uint32_t picture : replay.seen) {
+                const auto found = std::ranges::find(rest, picture);
+                if (found == rest.end())
+                    ++strange;
+                else
+                    rest = rest.subspan(static_cast<size_t>(found - rest.begin()) + 1);
+            }
+            EXPECT_LE(strange, most_strange) << entry.path() << " of " << replay.seen.size();
             ++films;
         }
         EXPECT_GT(films, 5);
