@@ -34,7 +34,8 @@ inline void list_spoken(AtkObject* object, std::vector<std::string>& all) {
         all.push_back(line);
     }
     g_object_unref(states);
-    for (int i = 0; i < atk_object_get_n_accessible_children(object); ++i) {
+    const int first = role == ATK_ROLE_COMBO_BOX ? 1 : 0; // before it comes the list that drops down
+    for (int i = first; i < atk_object_get_n_accessible_children(object); ++i) {
         AtkObject* const child = atk_object_ref_accessible_child(object, i);
         list_spoken(child, all);
         g_object_unref(child);

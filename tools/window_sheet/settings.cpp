@@ -40,7 +40,10 @@ TEST_F(settings_windows, own) {
 
         for (const auto& [ups, button] : {std::pair(2, "Add"), {1, "Remove"}, {0, "Rename"}}) {
             desktop.click("Default");
-            desktop.press("End"); // of a list that is too long for a small screen
+            desktop.wait_for("Screen Sharing"); // else the next key comes before the list
+            if (ups == 2)
+                take_picture("settings profiles");
+            desktop.press("End"); // it is too long for a small screen
             for (int i = 0; i < ups; ++i)
                 desktop.press("Up");
             desktop.press("Return");

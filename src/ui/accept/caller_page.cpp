@@ -39,6 +39,7 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
           owner_.told(comes_to_top);
       }) {
     content_.set_size({column_width, -1});
+    profile_.ask_for(150);
     content_.add(gap({-1, 8}),
                  centered(picture_),
                  name_,

@@ -20,6 +20,7 @@ new_password_dialog_t::new_password_dialog_t(const settings_place_t& place, stri
     string_array_t texts;
     for (const string_t& name : names_)
         texts.push(profile_display_name(name, translations()));
+    profile_.ask_for(150);
     profile_.set_texts(texts);
     profile_.choose(chosen);
     password_.on_change({this, &new_password_dialog_t::check});

@@ -6,12 +6,14 @@ namespace app {
 
 profile_dialog_t::profile_dialog_t(question_t question)
     : dialog_t({.drawing = {"policies", 32}, .title = question.title, .accent = warning_amber}),
-      question_(std::move(question)), choice_(question_.names, {this, &profile_dialog_t::check}),
+      question_(std::move(question)), choice_({}, {this, &profile_dialog_t::check}),
       name_({}, {this, &profile_dialog_t::confirm}),
       confirm_(question_.confirm, {this, &profile_dialog_t::confirm}, filled(accept_green)),
       cancel_(tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button) {
     confirm_.set_size(dialog_button.size);
     name_.on_change({this, &profile_dialog_t::check});
+    choice_.ask_for(150);
+    choice_.set_texts(question_.names);
     if (!question_.names.is_empty())
         choice_.choose(0);
     choice_.set_visible(!question_.names.is_empty());

@@ -115,6 +115,9 @@ void scale_controls() {
         gtk_rc_parse_string(
             (style + " } widget_class \"" + widgets + "\" style \"" + widgets + "\"").c_str());
     }
+    // As a menu, a choice near the lower edge of the screen would show little but its first texts.
+    gtk_rc_parse_string("style \"lists\" { GtkComboBox::appears-as-list = 1 }"
+                        "widget_class \"*.<GtkComboBox>\" style \"lists\"");
     // The theme's arrows and marks are pictures of one size. GTK itself can draw them in any.
     if (ui_scale() != 1)
         gtk_rc_parse_string("style \"drawn\" { engine \"\" {} }"

@@ -83,5 +83,27 @@ TEST(choice_box, tells_what_the_user_chooses_or_writes) {
     });
 }
 
+TEST(choice_box, has_room_at_the_lower_edge_of_the_screen) {
+    test_windows();
+    choice_box_t box({"one", "two", "three", "four", "five", "six"});
+    box.choose(0);
+    window_t window({.title = "test", .size = {300, test_screen.height - 40}},
+                    column({}, grow(column({})), box));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("one");
+        for (const char* const text : {"two", "three", "four", "five"})
+            desktop.wait_for(text);
+        desktop.click("six");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("five"); }));
+        desktop.click("six");
+        desktop.wait_for("one");
+        desktop.press("Home");
+        desktop.press("Down");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return desktop.shows("two") && !desktop.shows("one"); }));
+    });
+}
+
 } // namespace
 } // namespace app
