@@ -293,21 +293,33 @@ std::vector<AtkObject*> find_switches(AtkObject* object) {
     return all;
 }
 
+// A second window of the user's differs from the administrator's in other pages only. What is half written in
+// the first one stays, whatever happens.
 TEST_F(settings, are_the_same_in_all_windows_in_the_end) {
     test_windows();
     g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
     show(security);
-    config_store_t theirs;
-    files.start_administrator(theirs);
-    const auto tell = [](config_store_t& from, config_store_t& to) { // as the service does
-        from.set_layer_changed([&to](layer_id_t changed) {
-            test_windows().thread.post([&to, changed] { to.reload(changed); });
+    config_store_t second, third;
+    config_store_t* const all_stores[] = {&*store, &second, &third};
+    files.start_administrator(second);
+    files.start_administrator(third);
+    for (config_store_t* const from : all_stores) { // as the service does
+        from->set_layer_changed([&, from](layer_id_t changed) {
+            for (config_store_t* const to : all_stores) {
+                if (to != from)
+                    test_windows().thread.post([to, changed] { to->reload(changed); });
+            }
         });
-    };
-    tell(*store, theirs);
-    tell(theirs, *store);
-    administrators_window_t other(theirs);
-    const auto seed = std::random_device()();
+    }
+    administrators_window_t second_window(second), third_window(third);
+    const struct {
+        std::function<void(uint32_t)> show;
+        GtkWidget* gtk;
+    } windows[] = {{[&](uint32_t page) { show(page); }, window_widget()},
+                   {[&](uint32_t page) { second_window.show(page); }, second_window.gtk()},
+                   {[&](uint32_t page) { third_window.show(page); }, third_window.gtk()}};
+    const char* const wanted_seed = std::getenv("SEED");
+    const auto seed = wanted_seed ? std::strtoul(wanted_seed, nullptr, 10) : std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::minstd_rand random(seed);
     const char* const count = std::getenv("STEPS");
@@ -320,34 +332,48 @@ TEST_F(settings, are_the_same_in_all_windows_in_the_end) {
                 lines += line.starts_with("check") || line.starts_with("radio") ? line + "\n" : "";
             return lines;
         };
+        GtkEntry* minutes = nullptr;
+        store->write(layer_id_t::system, "kl.security.auto_disconnect.mode", "1");
+        ASSERT_TRUE(eventually([&] {
+            on_ui([&] {
+                std::set<GtkWidget*> found;
+                list_controls(window_widget(), &found);
+                for (GtkWidget* const widget : found) {
+                    if (GTK_IS_ENTRY(widget) && gtk_entry_get_text(GTK_ENTRY(widget)) == std::string("10"))
+                        minutes = GTK_ENTRY(widget);
+                }
+            });
+            return minutes;
+        }));
+        on_ui([&] { gtk_entry_set_text(minutes, "25"); });
         for (int step = 0; step < (count ? std::atoi(count) : 40); ++step) {
             on_ui([&] {
-                const uint32_t page = pages[random() % std::size(pages)];
-                const bool is_own = random() % 2 == 0;
-                is_own ? show(page) : other.show(page);
-                const auto all =
-                    find_switches(gtk_widget_get_accessible(is_own ? window_widget() : other.gtk()));
+                const auto& window = windows[random() % std::size(windows)];
+                window.show(pages[random() % std::size(pages)]);
+                const auto all = find_switches(gtk_widget_get_accessible(window.gtk));
                 ASSERT_FALSE(all.empty());
                 atk_action_do_action(ATK_ACTION(all[random() % all.size()]), 0);
             });
         }
         for (const uint32_t page : pages) {
-            std::string own, others;
+            std::set<std::string> shown;
             EXPECT_TRUE(eventually([&] {
                 on_ui([&] {
-                    show(page);
-                    other.show(page);
-                    own = switches(window_widget());
-                    others = switches(other.gtk());
+                    shown.clear();
+                    for (const auto& window : windows) {
+                        window.show(page);
+                        shown.insert(switches(window.gtk));
+                    }
                 });
-                return own == others && !own.empty();
-            })) << own
-                << "\nand\n"
-                << others;
+                return shown.size() == 1 && *shown.begin() != "";
+            })) << testing::PrintToString(shown);
         }
+        on_ui([&] { EXPECT_EQ(gtk_entry_get_text(minutes), std::string("25")); });
     });
-    store->set_layer_changed({});
-    theirs.set_layer_changed({});
+    for (config_store_t* const each : all_stores)
+        each->set_layer_changed({});
+    close();
+    EXPECT_TRUE(becomes("system.conf", "kl.security.auto_disconnect.timeout=1500"));
 }
 
 TEST_F(settings, set_a_password_that_nobody_else_can_read) {
