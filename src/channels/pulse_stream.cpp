@@ -103,12 +103,19 @@ void pulse_stream_t::close() {
     place_ = {};
     if (!stream_)
         return;
-    library_.stream_set_state_callback(stream_, nullptr, nullptr);
+    // What the server is still making can only be ended once it is there. Else it would record for ever.
+    const auto on_state = [](pa_stream* stream, void*) {
+        if (pulse_library()->stream_get_state(stream) == PA_STREAM_READY)
+            pulse_library()->stream_disconnect(stream);
+    };
+    const bool is_ready = library_.stream_get_state(stream_) == PA_STREAM_READY;
+    library_.stream_set_state_callback(stream_, is_ready ? nullptr : +on_state, nullptr);
     library_.stream_set_moved_callback(stream_, nullptr, nullptr);
     library_.stream_set_read_callback(stream_, nullptr, nullptr);
     library_.stream_set_write_callback(stream_, nullptr, nullptr);
-    library_.stream_disconnect(stream_);
-    library_.stream_unref(stream_);
+    if (is_ready)
+        library_.stream_disconnect(stream_);
+    library_.stream_unref(stream_); // the connection has it, too
     stream_ = nullptr;
 }
 

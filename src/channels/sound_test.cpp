@@ -111,6 +111,27 @@ TEST_P(sound, keeps_little_in_the_server) {
     });
 }
 
+// A recording that goes on is a microphone that listens.
+TEST_P(sound, leaves_no_recording_behind) {
+    server.start({"speaker"});
+    pulse_t pulse;
+    std::atomic<bool> is_heard = false;
+    const pulse_stream_t::way_t way = {.device = [](const auto&) { return string_t("speaker.monitor"); },
+                                       .hear = [&](auto) { is_heard = true; }};
+    std::unique_ptr<pulse_stream_t> one;
+    pulse.send([&] { one = std::make_unique<pulse_stream_t>(pulse, way); });
+    ASSERT_TRUE(eventually([&] { return pulse.devices().sources.find("speaker.monitor"); }));
+    pulse.send([&] { // closed before the server has answered
+        one->set_open(true);
+        one->set_open(false);
+        one->set_open(true);
+    });
+    EXPECT_TRUE(eventually([&] { return is_heard.load(); }));
+    pulse.send([&] { one->set_open(false); });
+    EXPECT_TRUE(eventually([&] { return server.control({"list", "short", "source-outputs"}) == " "; }));
+    pulse.send([&] { one.reset(); });
+}
+
 // SEED and TURNS in the environment make it go other ways, and longer.
 TEST_P(sound, finds_its_devices_whatever_happens) {
     const char* const seed = std::getenv("SEED");
