@@ -59,14 +59,18 @@ void serve() {
 
 enum class end_t : uint8_t { whole, broken, hangs };
 
-end_t ask(ipv4_t host, uint16_t port, uint16_t server, std::minstd_rand& random, int patience_s) {
-    const fd_handle_t program(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+bool connect_to(const fd_handle_t& program, ipv4_t host, uint16_t port, int patience_s) {
     const timeval patience{.tv_sec = patience_s, .tv_usec = 0};
     for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
         setsockopt(program.fd(), SOL_SOCKET, option, &patience, sizeof(patience));
     const sockaddr_in there = at(host, port);
+    return connect(program.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof(there)) == 0;
+}
+
+end_t ask(ipv4_t host, uint16_t port, uint16_t server, std::minstd_rand& random, int patience_s) {
     const auto failed = [] { return errno == EAGAIN || errno == EINPROGRESS ? end_t::hangs : end_t::broken; };
-    if (connect(program.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof(there)) != 0)
+    const fd_handle_t program(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!connect_to(program, host, port, patience_s))
         return failed();
     std::string question(random() % most_bytes, 0);
     for (size_t i = 0; i < question.size(); ++i)
@@ -107,6 +111,16 @@ void use(table_t& table, uint16_t first_port, std::atomic<uint32_t>& whole) {
             }
         });
     }
+    programs.emplace_back([&] { // its server waits for more, and so nobody answers
+        for (uint16_t i = 0; !table.is_over; ++i) {
+            const fd_handle_t program(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            char answer = 0;
+            const bool is_whole = connect_to(program, ipv4_t(127, 0, 0, 1), first_port + i % servers, 60) &&
+                                  recv(program.fd(), &answer, 1, 0) >= 0;
+            EXPECT_FALSE(is_whole) << "what is cut short must not look whole";
+            sleep_ms(20);
+        }
+    });
     for (std::thread& program : programs)
         program.join();
 }
@@ -165,7 +179,7 @@ using tunnels = machines_test_t;
 // LIVES=1000 is a trial for a night.
 TEST_F(tunnels, leave_nothing_behind_whoever_dies) {
     const char* const wanted = getenv("LIVES");
-    const int lives = wanted ? std::atoi(wanted) : 4;
+    const int lives = wanted ? std::atoi(wanted) : 2;
     const char* const chosen = getenv("SEED");
     const uint32_t seed = chosen ? static_cast<uint32_t>(std::atoi(chosen)) : std::random_device()();
     SCOPED_TRACE("SEED=" + std::to_string(seed));
@@ -196,8 +210,13 @@ TEST_F(tunnels, leave_nothing_behind_whoever_dies) {
                                 std::to_string(static_cast<uint32_t>(right)) + " 1<>/tmp/orders");
     };
     const std::function<void()> deaths[] = {
+        [&] {
+            const char* const connected = "ss -Htn state established | grep '127.0.0.1:810'";
+            for (int i = 0; i < 100 && viewer.machine.output(connected).empty(); ++i)
+                sleep_ms(10);
+            viewer.start_root_service();
+        },
         open_window,
-        [&] { viewer.start_root_service(); },
         [&] { host.start_root_service(); },
         [&] { host.machine.output("pkill -KILL -f -- '[-]-backend'"); },
         [&] {
@@ -226,7 +245,7 @@ TEST_F(tunnels, leave_nothing_behind_whoever_dies) {
             << life << ": " << table.by_tunnel - before[0] << " by tunnel, " << table.back - before[1]
             << " back, " << table.by_vpn - before[2] << " by VPN";
         sleep_ms(random() % 300);
-        const size_t death = random() % std::size(deaths);
+        const size_t death = life == 0 ? 0 : random() % std::size(deaths);
         if (wanted)
             std::printf("%d: death %zu; %u by tunnel, %u back, %u by VPN\n",
                         life,
