@@ -23,6 +23,38 @@ int line_height(GtkWidget* entry) {
     return height;
 }
 
+void take_input_method(GtkWidget* entry) {
+    gchar* plain = nullptr;
+    g_object_get(entry, "im-module", &plain, nullptr);
+    if (!plain)
+        return;
+    g_free(plain);
+    g_object_set(entry, "im-module", nullptr, nullptr);
+    if (gtk_widget_has_focus(entry))
+        gtk_im_context_focus_in(GTK_ENTRY(entry)->im_context);
+}
+
+// In Chinese, Japanese and Korean, GTK asks X for an input method, which can take longer than all else that
+// the first window needs. So that is drawn before, or the first key calls the method.
+void take_input_method_later(GtkWidget* entry) {
+    constexpr uint32_t until_drawn_ms = 1000;
+    static bool is_there = false;
+    if (is_there)
+        return;
+    g_object_set(entry, "im-module", "gtk-im-context-simple", nullptr);
+    const auto on_key = +[](GtkWidget* self, GdkEventKey* /*event*/, gpointer /*data*/) -> gboolean {
+        take_input_method(self);
+        return FALSE;
+    };
+    g_signal_connect(entry, "key-press-event", G_CALLBACK(on_key), nullptr);
+    const GSourceFunc drawn = [](gpointer self) -> gboolean {
+        is_there = true;
+        take_input_method(GTK_WIDGET(self));
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add_full(G_PRIORITY_LOW, until_drawn_ms, drawn, g_object_ref(entry), g_object_unref);
+}
+
 } // namespace
 
 entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
@@ -40,6 +72,7 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     pack(image_);
     set_drawing(style.drawing);
 
+    take_input_method_later(entry_);
     gtk_entry_set_has_frame(GTK_ENTRY(entry_), FALSE);
     gtk_entry_set_inner_border(GTK_ENTRY(entry_), nullptr);
     gtk_entry_set_visibility(GTK_ENTRY(entry_), !style.is_secret);

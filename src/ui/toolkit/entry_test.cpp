@@ -1,6 +1,7 @@
 #include "ui/toolkit/entry.h"
 
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
 #include <atomic>
 
@@ -55,6 +56,32 @@ TEST(entry, passes_what_the_user_does_through_its_filters) {
         EXPECT_TRUE(eventually([&] { return !desktop.shows("ébad"); }));
     });
     EXPECT_TRUE(entry.text().is_empty());
+}
+
+// The method comes after the first window, and must not miss what is typed at once.
+TEST(entry, gives_the_first_key_to_the_input_method) {
+    gtk_thread_t& ui = test_windows().thread;
+    const auto choose = [](const char* method) { // GTK asks anew after a change of settings
+        if (method)
+            g_setenv("GTK_IM_MODULE", method, TRUE);
+        else
+            g_unsetenv("GTK_IM_MODULE");
+        g_object_notify(G_OBJECT(gtk_settings_get_default()), "gtk-im-module");
+    };
+    choose("cyrillic_translit");
+    entry_t entry;
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, entry));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(desktop.wait_for_window("test").center());
+        desktop.type("fd");
+        EXPECT_TRUE(eventually([&] {
+            string_t text;
+            ui.send([&] { text = entry.text(); });
+            return text == "фд";
+        }));
+    });
+    choose(nullptr);
 }
 
 // As when a whole line is copied from a letter.
