@@ -13,6 +13,7 @@
 #include "base/crypto/base64.h"
 #include "ui/main/failure_window.h"
 #include "ui/main/main_window.h"
+#include "ui/toolkit/font_reader.h"
 #include "ui/toolkit/gtk_thread.h"
 
 namespace app {
@@ -158,6 +159,7 @@ void show_failure(gtk_thread_t& ui, const string_t& text) {
 
 int run_frontend(const process_start_t& start, const role_t& role) {
     try {
+        const font_reader_t fonts;
         gtk_thread_t ui;
         set_translations(translations_t(ui_language_from_env())); // until there are settings
         if (getuid() == 0) {
