@@ -1,25 +1,32 @@
+#include <iterator>
+#include <set>
+#include <span>
+
 #include "base/names.h"
+#include "net/test_switch.h"
+#include "security/rights.h"
 #include "test_answer.h"
+#include "test_pair.h"
 #include "test_people.h"
-#include "test_viewer.h"
 
 // What somebody changes in the settings holds from then on, wherever it counts, though all runs already.
 namespace app {
 namespace {
 
-constexpr char password[] = "open sesame";
-
 // Somebody who has his settings on the left, and another window on the right.
 struct settled_person_t : person_t {
     explicit settled_person_t(const std::string& settings)
         : person_t(test_desktop_t::server_t::plain, {2100, 1850}) {
-        machine.output("printf '" + settings + "' >~/.kelvane/system.conf", test_machine_t::anna);
+        write_file(machine.file("/tmp/settings"), settings);
+        machine.output("cp /tmp/settings ~/.kelvane/system.conf", anna);
         machine
             .run([] {
-                become(test_machine_t::anna, "anna", ":0");
+                become(anna, "anna", ":0");
                 set_password(password);
             })
             .wait();
+    }
+    void begin() {
         open(1050);
         open(0, {"--settings:ui"});
     }
@@ -46,6 +53,28 @@ struct settled_person_t : person_t {
         desktop.type("10.0.0.2");
         desktop.press("Return");
     }
+    void log_in() {
+        call();
+        desktop.wait_for("Authorization");
+        answer(desktop, password, [&] { return !says("Authorization"); });
+        desktop.wait_for("Permissions");
+    }
+    // A control of the page that is shown; "Title > Control" is the first such one below that title.
+    void use(const std::string& control) {
+        const size_t end = control.find(" > ");
+        if (end == control.npos)
+            return desktop.click(control);
+        const int32_t top = desktop.wait_for(control.substr(0, end)).place.bottom;
+        std::optional<point_t> found;
+        EXPECT_TRUE(eventually([&] {
+            for (const auto& shown : desktop.shown()) {
+                if (shown.text == control.substr(end + 3) && shown.place.top >= top && !found)
+                    found = shown.place.center();
+            }
+            return found.has_value();
+        })) << control;
+        desktop.click(found.value_or(point_t{}));
+    }
     bool says(const std::string& text) const { // not by a tooltip
         return std::ranges::any_of(desktop.shown(), [&](const auto& shown) { return shown.text == text; });
     }
@@ -70,19 +99,41 @@ private:
     std::vector<child_process_t> windows_;
 };
 
+// A row of the tables below: who clicks these controls of a page, and what happens elsewhere. Others are
+// clicked in tests of their own: sound_between_computers, viewer_settings.
+struct change_t {
+    settled_person_t& who;
+    const char* page;
+    std::vector<std::string> controls;
+    std::function<bool()> counts = {}; // without it, the next one shows it, too
+};
+
+void expect_all(settled_person_t& viewer, settled_person_t& host, std::span<const change_t> changes) {
+    for (const change_t& change : changes) {
+        SCOPED_TRACE(change.controls[0]);
+        change.who.desktop.click(change.page);
+        for (const std::string& control : change.controls)
+            change.who.use(control);
+        const bool counts = !change.counts || change.counts();
+        EXPECT_TRUE(counts);
+        if (const char* const folder = std::getenv("SHEET"); folder && !counts) {
+            host.desktop.save_screenshot(std::string(folder) + "/host.png");
+            viewer.desktop.save_screenshot(std::string(folder) + "/viewer.png");
+            return;
+        }
+    }
+}
+
 TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
     settled_person_t host("kl.vorlix.boot_addrs=10.0.0.9:443\nkl.vorlix.id=123456789\n"
                           "kl.vorlix.alias=office@kl\nkl.security.auto_disconnect.timeout=5\n");
     settled_person_t viewer("");
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    host.begin();
+    viewer.begin();
     const rect_t own_address = host.desktop.wait_for("Your Address").place;
     const std::string not_wanted = "Log in automatically from now on";
-    const struct {
-        settled_person_t& who;
-        const char* page;
-        std::vector<std::string> controls;
-        std::function<bool()> counts;
-    } changes[] = {
+    const change_t changes[] = {
         // In his other window, or the next
         {host,
          "User Interface",
@@ -186,19 +237,194 @@ TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
              });
          }},
     };
-    for (const auto& change : changes) {
-        SCOPED_TRACE(change.controls[0]);
-        change.who.desktop.click(change.page);
-        for (const std::string& control : change.controls)
-            change.who.desktop.click(control);
-        const bool counts = change.counts();
-        EXPECT_TRUE(counts);
-        if (const char* const folder = std::getenv("SHEET"); folder && !counts) {
-            host.desktop.save_screenshot(std::string(folder) + "/host.png");
-            viewer.desktop.save_screenshot(std::string(folder) + "/viewer.png");
-            return;
+    expect_all(viewer, host, changes);
+}
+
+TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
+    setenv("XDG_CURRENT_DESKTOP", "MATE", 1); // whose background is a line of a file
+    setenv("GSETTINGS_BACKEND", "keyfile", 1);
+    settled_person_t host("kl.vorlix.boot_addrs=10.0.0.9:443\n");
+    settled_person_t viewer("");
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    host.begin();
+    viewer.begin();
+    const auto has = [](const settled_person_t& who, const std::string& command) {
+        return eventually([&] { return who.machine.output(command, anna) != ""; });
+    };
+    const change_t changes[] = {
+        {host,
+         "Privacy",
+         {"Desktop Preview > Screenshot", "Alternative Screen Background > Color", "#038575"}},
+        {host, "Recording", {"Automatically record incoming sessions at the session start"}},
+        {viewer,
+         "Recording",
+         {"Automatically record outgoing sessions at the session start"},
+         [&] {
+             viewer.log_in();
+             for (const settled_person_t* const who : {&host, &viewer})
+                 EXPECT_TRUE(has(*who, "find ~ -name '*.kelvane'"));
+             EXPECT_TRUE(has(viewer, "ls ~/.kelvane/thumbnails"));
+             return has(host, "grep -ri 038575 ~/.config/glib-2.0");
+         }},
+        {viewer,
+         "Privacy",
+         {"Screenshot Path > Custom"},
+         [&] {
+             viewer.machine.output("mkdir /tmp/pictures", anna);
+             viewer.desktop.wait_for("Places");
+             EXPECT_TRUE(eventually([&] { // it takes no keys at first; this one brings the field for it
+                 viewer.desktop.press("slash");
+                 sleep_ms(500);
+                 return viewer.says("Location:");
+             }));
+             viewer.desktop.press("ctrl+a");
+             viewer.desktop.type("/tmp/pictures");
+             viewer.desktop.press("Return");
+             viewer.choose("Actions", "Take screenshot");
+             return has(viewer, "ls /tmp/pictures");
+         }},
+    };
+    expect_all(viewer, host, changes);
+}
+
+// Each right, and the picture, as a caller's process has them.
+TEST_F(machines_test_t, tells_callers_what_the_settings_say) {
+    settled_person_t host("kl.vorlix.boot_addrs=10.0.0.9:443\n");
+    host.machine.output("convert -size 64x64 xc:red png:$HOME/.face", anna);
+    computer_t viewer("");
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    host.begin();
+    viewer.start_service();
+    const child_process_t caller = viewer.machine.run([] {
+        become(anna, "anna", display);
+        test_frontend_t frontend;
+        while (true) {
+            test_view_t view;
+            auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+            EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+            for (int i = 0; i < 10; ++i) {
+                std::string known;
+                frontend.on_ui([&] {
+                    for (const right_t& right : all_rights()) {
+                        if (right.text && session->permission_state(right.permission).is_allowed())
+                            known += std::string(right.key) + " ";
+                    }
+                    known += session->peer_identity().picture.is_empty() ? "" : "picture ";
+                });
+                write_file("/tmp/known", known);
+                sleep_ms(50);
+            }
+            frontend.end(session);
         }
+    });
+    std::set<std::string> expected = {"audio",
+                                      "input",
+                                      "restart",
+                                      "block_input",
+                                      "lock_desk",
+                                      "clipboard",
+                                      "clipboard_files",
+                                      "sysinfo",
+                                      "user_pointer",
+                                      "whiteboard",
+                                      "file_manager",
+                                      "vpn",
+                                      "record_session",
+                                      "picture"};
+    std::string known;
+    const auto is_known = [&] {
+        return eventually([&] {
+            known = read_file(viewer.machine.file("/tmp/known"));
+            std::istringstream words(known);
+            return std::set<std::string>(std::istream_iterator<std::string>(words), {}) == expected;
+        });
+    };
+    EXPECT_TRUE(is_known()) << known;
+    const struct {
+        const char* page;
+        const char* control;
+        std::vector<const char*> changed;
+    } changes[] = {
+        {"Privacy", "Hide", {"picture"}},
+        {"Security", "Hear my device's sound output", {"audio"}},
+        {"Security", "Restart my device", {"restart"}},
+        {"Security", "Enable privacy mode", {"privacy_feature"}},
+        {"Security", "Lock my device's keyboard and mouse", {"block_input"}},
+        {"Security", "Lock Desktop on session end", {"lock_desk"}},
+        {"Security", "Access my device's clipboard to transfer files", {"clipboard_files"}},
+        {"Security", "Request system information", {"sysinfo"}},
+        {"Security", "Show a coloured mouse pointer when physical input is forbidden", {"user_pointer"}},
+        {"Security", "Draw on my device's screen", {"whiteboard"}},
+        {"Security", "Use the file manager", {"file_manager"}},
+        {"Security", "Create TCP tunnels", {"tcp_tunnel"}},
+        {"Security", "Create VPN tunnels", {"vpn"}},
+        {"Security", "Allow to record session", {"record_session"}},
+        {"Security", "Control my device's keyboard and mouse", {"input", "privacy_feature"}},
+        {"Security", "Access my device's clipboard", {"clipboard"}},
+    };
+    for (const auto& change : changes) {
+        host.desktop.click(change.page);
+        host.use(change.control);
+        for (const char* const word : change.changed) {
+            if (expected.erase(word) == 0)
+                expected.insert(word);
+        }
+        EXPECT_TRUE(is_known()) << change.control << ": " << known;
     }
+}
+
+TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
+    const test_machine_t relay;
+    relay.output("ip address add 10.9.9.9 dev lo");
+    const child_process_t server = relay.start(
+        {.arguments = {"sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}});
+    const std::string settings = relay.file("/tmp/settings");
+    EXPECT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\n"); }));
+    settled_person_t host(read_file(settings)), viewer(read_file(settings));
+    vorlix::test_switch_t office("10.0.0.");
+    const std::string gateway = office.join(relay);
+    for (const settled_person_t* const who : {&host, &viewer}) {
+        office.join(who->machine);
+        who->machine.output("ip route add default via " + gateway);
+    }
+    host.machine.output("printf 'kl.privacy.name.show=2\nkl.privacy.name=Grandpa\n' >>~/.kelvane/user.conf",
+                        anna);
+    host.begin();
+    viewer.begin();
+    const auto mentions = [&](const std::string& part) {
+        return std::ranges::any_of(viewer.desktop.shown(), [&](const auto& shown) {
+            return shown.text.find(part) != shown.text.npos;
+        });
+    };
+    EXPECT_TRUE(eventually([&] { return mentions("Grandpa, ") && mentions(", Online"); }));
+    const std::string known = relay.file("/tmp/relay/computers"), before = read_file(known);
+    const char* const search = "Search the local network for other devices";
+    const char* const hide = "Hide this device from other devices";
+    const change_t changes[] = {
+        {host,
+         "Wake-On-LAN",
+         {"Disabled"},
+         [&] { return eventually([&] { return read_file(known) != before; }); }},
+        {viewer,
+         "Security",
+         {"Show the online status of remote devices"},
+         [&] { return eventually([&] { return !mentions(", Online"); }); }},
+        {viewer,
+         "Security",
+         {search},
+         [&] { return eventually([&] { return !viewer.says("Discovered"); }); }},
+        {host, "Security", {hide}},
+        {viewer,
+         "Security",
+         {search},
+         [&] {
+             viewer.desktop.wait_for("Discovered");
+             sleep_ms(5000); // who answers is shown after three seconds
+             return !mentions("Grandpa, ");
+         }},
+        {host, "Security", {hide}, [&] { return eventually([&] { return mentions("Grandpa, "); }); }},
+    };
+    expect_all(viewer, host, changes);
 }
 
 } // namespace
