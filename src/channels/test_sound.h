@@ -61,6 +61,9 @@ public:
             });
             run({"wireplumber"});
             run({"pipewire-pulse"});
+            // It makes an output of its own where there is none. If that goes again while the session manager
+            // is looking at it, nothing is connected for 20 seconds.
+            eventually([&] { return control({"info"}).find("Sink: auto_null") != std::string::npos; });
         }
         if (!eventually([&] { return !control({"info"}).empty(); }))
             throw std::runtime_error("The sound server doesn't start: " + read_file(path("log")));
