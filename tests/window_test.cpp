@@ -163,5 +163,19 @@ TEST_F(main_window, finds_the_service_again) {
     desktop.wait_for("Client Offline");
 }
 
+// Somebody waits to be called, and touches nothing.
+TEST_F(main_window, finds_a_service_that_did_not_start_at_first) {
+    const child_process_t program = start("own");
+    const std::string address = shown_address();
+    const std::string folder = installation("own").given_folders().user.c_str();
+    ASSERT_EQ(chmod(folder.c_str(), 0500), 0); // which the service needs
+    desktop.run({"pkill", "-KILL", "-f", "local-service --user-path " + folder});
+    desktop.wait_for("The part of Kelvane that connects devices does not start on this device.\n"
+                     "Please restart the device. If that does not help, install Kelvane again.");
+    EXPECT_FALSE(desktop.shows(address));
+    ASSERT_EQ(chmod(folder.c_str(), 0700), 0);
+    EXPECT_NE(shown_address(), "");
+}
+
 } // namespace
 } // namespace app

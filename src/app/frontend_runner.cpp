@@ -73,8 +73,10 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
 
 // The computer's own service comes again by itself. After an update that is a newer one, to which only the
 // new program can talk.
-link_end_t frontend_runner_t::wait_for_service() {
-    constexpr uint32_t patience_ms = 60000, pause_ms = 50;
+link_end_t frontend_runner_t::wait_for_service(bool is_called) {
+    constexpr uint32_t pause_ms = 50;
+    // Only a look, where it has been waited for in vain, and nobody calls.
+    const uint32_t patience_ms = pause_ms_ && !is_called ? pause_ms : 60000;
     const string_t own_socket = service_socket_name();
     const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
         std::error_code gone;
@@ -97,15 +99,16 @@ link_end_t frontend_runner_t::wait_for_service() {
 void frontend_runner_t::find(bool is_called) {
     if (service_ && service_->channel().is_connected())
         return;
+    finder_.clear_periodic();
     lasting_.set_service(nullptr);
     service_.reset();
-    link_end_t end = has_system_settings_ ? wait_for_service() : link_end_t();
+    link_end_t end = has_system_settings_ ? wait_for_service(is_called) : link_end_t();
     if (!end.is_valid() && !newer_program().is_empty())
         return tell([=](service_listener_t& listener) { listener.on_other_installation(is_called); });
     if (!end.is_valid() && !has_system_settings_)
         end = find_service(installation_, ending_.get_token());
     if (!end.is_valid())
-        return tell([](service_listener_t& listener) { listener.on_service(false); });
+        return find_later();
     if (installation_.is_system_wide != has_system_settings_)
         return tell([=](service_listener_t& listener) { listener.on_other_installation(is_called); });
 
@@ -115,8 +118,9 @@ void frontend_runner_t::find(bool is_called) {
     if (!service_->start()) {
         log_write_l4(log_, "the service doesn't greet this process");
         service_.reset();
-        return tell([](service_listener_t& listener) { listener.on_service(false); });
+        return find_later();
     }
+    pause_ms_ = 0;
     lasting_.set_service(&service_->channel());
     tell([](service_listener_t& listener) { listener.on_service(true); });
     workers_.post([this] {
@@ -127,6 +131,14 @@ void frontend_runner_t::find(bool is_called) {
                 service_->channel().send(*record);
         });
     });
+}
+
+// Whoever only waits to be called does nothing by which it would be looked for.
+void frontend_runner_t::find_later() {
+    constexpr uint32_t shortest_ms = 1000, longest_ms = 60000;
+    tell([](service_listener_t& listener) { listener.on_service(false); });
+    pause_ms_ = std::clamp(2 * pause_ms_, shortest_ms, longest_ms);
+    finder_.set_periodic(pause_ms_, [this] { find(); });
 }
 
 void frontend_runner_t::add_handlers(service_client_t& service) {

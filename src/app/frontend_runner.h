@@ -23,7 +23,8 @@ class service_listener_t {
 public:
     virtual ~service_listener_t() = default;
 
-    virtual void on_service(bool is_there) = 0; // false: none can be had. The next call looks for it again
+    // False: none can be had. It is looked for again by itself, and by the next call at once.
+    virtual void on_service(bool is_there) = 0;
     // It belongs to another installation than the settings that this process has read, or to a newer program,
     // after an update: start that in place of this one. It goes on with the call that has found this out.
     virtual void on_other_installation(bool is_called) = 0;
@@ -65,7 +66,8 @@ public:
 private:
     // On the thread "service": until there is one, it may take a minute
     void find(bool is_called = false);
-    link_end_t wait_for_service();
+    void find_later(); // there is none
+    link_end_t wait_for_service(bool is_called);
 
     void add_handlers(service_client_t& service);
     void tell(callable_t<void(service_listener_t&)> call);
@@ -85,7 +87,8 @@ private:
     telemetry_event_queue_t events_;
     lasting_sender_t lasting_;
     std::optional<identity_reporter_t> identity_;
-    std::unique_ptr<service_client_t> service_; // only for "service"
+    std::unique_ptr<service_client_t> service_; // only for "service", as the next one
+    uint32_t pause_ms_ = 0;                     // before it is looked for again
     std::optional<account_t> account_;
     std::optional<invitations_t> invitations_;
     msg_port_t ui_;
