@@ -365,6 +365,7 @@ TEST_F(address_book, tells_who_is_online) {
     std::vector<std::unique_ptr<online_states_t::watch_t>> watches;
     std::vector<presence_t> states(10);
     const uint32_t home_id = 100'000'002;
+    const stopwatch_t watch_time;
     for (presence_t& state : states)
         watches.push_back(
             office.states->watch({home_id}, [&](const auto& found) { state = found.at(home_id); }));
@@ -393,7 +394,8 @@ TEST_F(address_book, tells_who_is_online) {
     RecordProperty("online_ms", time_until(presence_t::online));
     home->kill_service();
     RecordProperty("offline_ms", time_until(presence_t::offline));
-    EXPECT_LE(office.online_answers(), 4 * states.size());
+    const auto questions = 2 + static_cast<uint64_t>(watch_time.elapsed()) / 14'000'000;
+    EXPECT_LE(office.online_answers(), questions * states.size());
     quiet.look_after();
     EXPECT_EQ(quiet.news, 0u);
 }

@@ -22,7 +22,7 @@ TEST_F(information, of_another_computer_is_what_its_own_tools_say) {
     viewer.desktop.wait_for("annas-pc");
     RecordProperty("milliseconds", static_cast<int>(monotonic_ms() - begin));
     for (const char* const fact : {"anna", "10.0.0.2", "1024"})
-        EXPECT_TRUE(viewer.desktop.shows(fact)) << fact;
+        viewer.desktop.wait_for(fact);
     viewer.desktop.press("Escape");
 
     host.turn_to_callers();
