@@ -3,6 +3,7 @@
 #include <span>
 
 #include "base/names.h"
+#include "net/test_sockets.h"
 #include "net/test_switch.h"
 #include "security/rights.h"
 #include "test_answer.h"
@@ -234,6 +235,38 @@ TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
          [&] {
              return eventually([&] {
                  return viewer.says("The session was closed, since nobody had used it for a while.");
+             });
+         }},
+        {host,
+         "Connection",
+         {"Use a specific proxy server"},
+         [&] {
+             const child_process_t proxy = viewer.machine.run([] {
+                 vorlix::run_in_fiber([] {
+                     const vorlix::test_listener_t listener(ipv4_t(0, 0, 0, 0));
+                     write_file("/tmp/port", std::to_string(listener.port));
+                     while (stream_wait_for<vorlix::accept_msg_t>(*listener.socket, vorlix::enough_time) !=
+                            result_success) {
+                     }
+                     write_file("/tmp/called", "");
+                 });
+             });
+             const std::string port = viewer.machine.file("/tmp/port");
+             EXPECT_TRUE(eventually([&] { return !read_file(port).empty(); }));
+             host.desktop.press("Tab");
+             for (const std::string& text : {std::string("10.0.0.1"), read_file(port)}) {
+                 host.desktop.press("ctrl+a");
+                 host.desktop.type(text);
+                 host.desktop.press("Tab");
+             }
+             host.desktop.click("7070");
+             host.desktop.press("ctrl+a");
+             host.desktop.type("8080");
+             host.desktop.click("Apply");
+             return eventually([&] {
+                 return std::filesystem::exists(viewer.machine.file("/tmp/called")) &&
+                        viewer.machine.output("bash -c '</dev/tcp/10.0.0.2/8080' 2>/dev/null && echo open") !=
+                            "";
              });
          }},
     };
