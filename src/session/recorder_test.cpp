@@ -118,6 +118,20 @@ TEST(recorder, keeps_screen_sound_and_pointer_and_no_secret) {
     });
 }
 
+// Nothing may follow for an hour, and then the service is killed.
+TEST(recorder, writes_the_last_picture_of_a_still_screen) {
+    run_in_fiber([] {
+        films_t session;
+        session.allow(true);
+        session.order(*session.frontend, true);
+        session.show_picture(0);
+        EXPECT_TRUE(vorlix::comes_true([&] { return session.films() == std::vector<std::string>{"11:0"}; }));
+        session.show_picture(1);
+        EXPECT_TRUE(
+            vorlix::comes_true([&] { return session.films() == std::vector<std::string>{"11:0 11:1"}; }));
+    });
+}
+
 // --- When
 
 TEST(recorder, begins_anywhere_behind_a_reset) {

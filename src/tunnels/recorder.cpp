@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "actor/timer.h"
 #include "actor/wait.h"
 #include "base/net/host.h"
 #include "base/system/clocks.h"
@@ -24,8 +25,9 @@ using peer::stream_control_t;
 namespace {
 
 constexpr uint64_t little_waiting = 1 << 20;
-constexpr uint32_t farewell_ms = 2000; // for the last bytes, unless the disk hangs
-constexpr size_t longest_name = 200;   // of a file, without its number
+constexpr uint32_t longest_gathered_ms = 500; // so much is lost when this process dies
+constexpr uint32_t farewell_ms = 2000;        // for the last bytes, unless the disk hangs
+constexpr size_t longest_name = 200;          // of a file, without its number
 
 // The records that are kept, and where each has the number that it bears in its stream.
 struct kept_t {
@@ -131,6 +133,8 @@ private:
     struct film_t {
         std::shared_ptr<fiber::sender_t> end; // of its end_msg_t
         std::optional<recording_queue_t> queue;
+        fiber::timer_t gathering; // from the first record that hasn't been passed on
+        bool is_gathering = false;
         uint32_t user_id = 0;
         std::optional<uint64_t> start_ms; // of the first picture
         numbering_t numbers[2];           // of screen and sound
@@ -203,9 +207,6 @@ void recorder_t::request_reset() {
 }
 
 void recorder_t::on_line_changed() {
-    if (!film_)
-        return;
-    film_->queue->pass_on();
     if (state_ == state_t::waits_for_disk && film_->queue->waiting() < little_waiting) {
         state_ = state_t::waits_for_reset;
         request_reset();
@@ -213,6 +214,11 @@ void recorder_t::on_line_changed() {
 }
 
 bool recorder_t::handle(const fiber::msg_t& message) {
+    if (film_ && msg_cast<fiber::timer_t::expired_msg_t>(message, film_->gathering)) {
+        film_->is_gathering = false;
+        film_->queue->pass_on();
+        return true;
+    }
     const auto* const end = msg_cast<end_msg_t>(message);
     if (!end)
         return false;
@@ -294,6 +300,8 @@ void recorder_t::keep(std::span<const uint8_t> record, const kept_t& kept, bool 
         film_->numbers[kept_t::sound].go_on();
         return;
     }
+    if (!std::exchange(film_->is_gathering, true))
+        film_->gathering.start(longest_gathered_ms);
     if (kept.type == peer::batch_t::packet_info.type && record.size() > mode_at && record[mode_at] == 0)
         film_->queue->set_flags(recording_header_t::full_chroma);
     if (kept.stream != kept_t::none)

@@ -5,12 +5,27 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "base/bytes/encodings.h"
 #include "base/files/test_support.h"
 #include "base/system/clocks.h"
 #include "tunnels/recording_queue.h"
 #include "tunnels/recording_reader.h"
+
+namespace {
+std::atomic<bool> is_disk_busy = false;
+std::atomic<int> syncs = 0;
+} // namespace
+
+// In place of the C library's.
+extern "C" int fdatasync(int file) {
+    for (int i = 0; i < 500 && is_disk_busy; ++i)
+        app::sleep_ms(10);
+    ++syncs;
+    return static_cast<int>(syscall(SYS_fdatasync, file));
+}
 
 namespace app {
 namespace {
@@ -112,6 +127,18 @@ TEST_F(recordings, are_whole_after_a_crash) {
     EXPECT_EQ(content(path), "2500 ms: 100/1000 2500/300000");
     std::filesystem::resize_file(path.c_str(), std::filesystem::file_size(path.c_str()) - 1);
     EXPECT_EQ(content(path), "100 ms: 100/1000");
+}
+
+TEST_F(recordings, are_written_while_the_disk_is_busy) {
+    is_disk_busy = true;
+    const int before = syncs;
+    recording_writer_t writer;
+    ASSERT_TRUE(writer.open(folder.path(), "a", header()));
+    for (uint64_t time = 1; time < 4; ++time)
+        ASSERT_TRUE(writer.write(recorded({.time_ms = time, .size = 5}, 5)));
+    EXPECT_EQ(content(folder / "a 0.kelvane"), "3 ms: 1/5 2/5 3/5");
+    EXPECT_EQ(syncs, before);
+    is_disk_busy = false;
 }
 
 // Lengths in a file are a stranger's word.

@@ -4,7 +4,6 @@
 #include "base/files/directories.h"
 #include "base/files/paths.h"
 #include "base/files/user_rights.h"
-#include "base/system/clocks.h"
 #include "base/system/user.h"
 
 namespace app {
@@ -14,7 +13,6 @@ namespace {
 constexpr uint64_t most_waiting = 64 << 20;
 constexpr uint64_t most_waiting_of_all = 4 * most_waiting; // where disks hang for many sessions
 constexpr size_t enough_to_write = 64 << 10;               // in one call
-constexpr uint64_t longest_gathered_ms = 500;              // so much is lost when this process dies
 
 std::atomic<uint64_t> waiting_of_all = 0; // bytes of this process's recordings
 
@@ -43,7 +41,7 @@ recording_queue_t::recording_queue_t(order_t order, callable_t<void()> on_end)
 }
 
 recording_queue_t::~recording_queue_t() {
-    hand_over();
+    pass_on();
     (void)disk_.post([shared = shared_, flags = flags_] { shared->end(flags); });
 }
 
@@ -56,11 +54,8 @@ void recording_queue_t::shared_t::end(uint64_t flags) {
 uint8_t* recording_queue_t::add(const recorded_t& head, std::span<const uint8_t> record) {
     if (waiting() + record.size() > most_waiting || waiting_of_all > most_waiting_of_all)
         return nullptr;
-    pass_on();
     if (gathered_.size() + record.size() > enough_to_write)
-        hand_over();
-    if (gathered_.empty())
-        since_ms_ = monotonic_ms();
+        pass_on();
     uint8_t bytes[recorded_t::longest_written];
     gathered_.insert(gathered_.end(), bytes, bytes + head.write(bytes));
     gathered_.insert(gathered_.end(), record.begin(), record.end());
@@ -68,11 +63,6 @@ uint8_t* recording_queue_t::add(const recorded_t& head, std::span<const uint8_t>
 }
 
 void recording_queue_t::pass_on() {
-    if (!gathered_.empty() && monotonic_ms() - since_ms_ >= longest_gathered_ms)
-        hand_over();
-}
-
-void recording_queue_t::hand_over() {
     if (gathered_.empty())
         return;
     shared_->waiting += gathered_.size();

@@ -27,7 +27,7 @@ public:
     // Where the record's copy lies until the next call. Null, and nothing was added, where too much waits.
     uint8_t* add(const recorded_t& head, std::span<const uint8_t> record);
     void set_flags(uint64_t flags) { flags_ |= flags; }
-    void pass_on(); // what was added at least half a second ago
+    void pass_on(); // what was added. Else it goes to the disk in large parts, and at the end
     uint64_t waiting() const { return shared_->waiting + gathered_.size(); } // bytes
 
 private:
@@ -38,12 +38,10 @@ private:
 
         void end(uint64_t flags = 0); // only once
     };
-    void hand_over();
 
     disk_thread_t disk_;
     const std::shared_ptr<shared_t> shared_;
     std::vector<uint8_t> gathered_;
-    uint64_t since_ms_ = 0; // of the first one in it
     uint64_t flags_ = 0;
 };
 

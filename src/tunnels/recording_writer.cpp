@@ -14,6 +14,7 @@
 #include "base/files/file.h"
 #include "base/files/user_rights.h"
 #include "base/system/clocks.h"
+#include "channels/files/disk_thread.h"
 
 namespace app {
 
@@ -102,11 +103,23 @@ bool recording_writer_t::write(std::span<const uint8_t> records) {
         log_write_l4(log_, "ends after %llu bytes: %s", header_.bytes, std::strerror(error));
         return false;
     }
-    if (monotonic_ms() - last_sync_ms_ >= sync_ms) {
-        fdatasync(file_.fd());
-        last_sync_ms_ = monotonic_ms();
-    }
+    if (monotonic_ms() - last_sync_ms_ >= sync_ms)
+        sync();
     return true;
+}
+
+// A busy disk takes seconds for it. What is written meanwhile outlives this process; what waited would not.
+void recording_writer_t::sync() {
+    if (is_syncing_->exchange(true))
+        return;
+    last_sync_ms_ = monotonic_ms();
+    const auto file = std::make_shared<fd_handle_t>(fcntl(file_.fd(), F_DUPFD_CLOEXEC, 0));
+    const bool has_thread = disk_thread_t::run([file, is_syncing = is_syncing_] {
+        fdatasync(file->fd());
+        *is_syncing = false;
+    });
+    if (!has_thread)
+        *is_syncing_ = false;
 }
 
 void recording_writer_t::finish(uint64_t flags) {

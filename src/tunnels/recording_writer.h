@@ -1,5 +1,8 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
+
 #include "base/errors/log.h"
 #include "base/threads/waitable.h"
 #include "tunnels/recording_format.h"
@@ -16,10 +19,13 @@ public:
     void finish(uint64_t flags = 0);
 
 private:
+    void sync();
+
     const log_source_t log_{"recording"};
     fd_handle_t file_;
     recording_header_t header_;
     uint64_t last_sync_ms_ = 0;
+    const std::shared_ptr<std::atomic<bool>> is_syncing_ = std::make_shared<std::atomic<bool>>();
 };
 
 } // namespace app
