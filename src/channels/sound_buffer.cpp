@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace app {
 
@@ -68,10 +69,10 @@ void sound_buffer_t::put(std::span<const sound_sample_t> more, double now_ms) {
 }
 
 void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
-    last_take_ms_ = now_ms;
+    const bool was_away = now_ms - std::exchange(last_take_ms_, now_ms) > large; // or it is opened only now
     if (level() > samples(most_need + large)) { // after a stall of the line, or of the loudspeaker
         cut(level() - samples(most_need));
-        forget(samples(most_need));
+        forget(was_away ? need() : samples(most_need));
     } else if (state_ == state_t::plays && surplus() > samples(large)) {
         cut(surplus());
     }
@@ -184,10 +185,13 @@ bool sound_buffer_t::has_seen_enough() const {
     return static_cast<double>(known_) >= samples(period) * static_cast<double>(periods_.size());
 }
 
+// What was needed before counts less and less: short sounds, too, forget a stall in the end.
 double sound_buffer_t::need() const {
     const period_t all = seen();
     const double varied = known_ > 0 ? all.most - all.least + samples(spare) : 0;
-    return std::min(has_seen_enough() ? varied : std::max(varied, last_need_), samples(most_need));
+    const double known = static_cast<double>(known_) / samples(period) / static_cast<double>(periods_.size());
+    const double old = std::max(0.0, last_need_ - varied) * std::max(0.0, 1 - known);
+    return std::min(varied + old, samples(most_need));
 }
 
 bool sound_buffer_t::is_silent() const {

@@ -75,7 +75,7 @@ private:
     size_t in_newest_ = 0;             // samples taken
     size_t known_ = 0;                 // in all, since it has forgotten the earlier ones
     double delay_ = 0;
-    double last_need_; // counts, too, until all periods are full
+    double last_need_; // counts, too, but less with each period
 };
 
 } // namespace app

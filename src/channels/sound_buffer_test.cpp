@@ -150,5 +150,27 @@ TEST(sound_buffer, begins_each_sound_as_soon_as_the_first) {
     }
 }
 
+// Clicks, and short words: none of them is long enough to tell what the line needs.
+TEST(sound_buffer, forgets_a_stall_though_all_sounds_are_short) {
+    sound_buffer_t buffer(rate);
+    double heard = 0;
+    for (double start = 0; start < 60'000; start += 2000) {
+        heard = 2000;
+        for (double at = 0; at < 2000; at += 10) {
+            const int16_t value = at < 300 ? 8000 : 0;
+            const bool is_stalled = start == 4000 && at < 280;
+            if (at < 800 && std::fmod(at, 20) == 0 && !is_stalled) {
+                const size_t frames = start == 4000 && at == 280 ? 15 : 1;
+                buffer.put(std::vector<sound_sample_t>(frame * frames, {value, value}), start + at);
+            }
+            std::vector<sound_sample_t> out(frame / 2);
+            buffer.take(out, start + at + 1);
+            if (out.back().left > 4000)
+                heard = std::min(heard, at);
+        }
+    }
+    EXPECT_LE(heard, 60);
+}
+
 } // namespace
 } // namespace app
