@@ -76,6 +76,20 @@ struct settled_person_t : person_t {
         })) << control;
         desktop.click(found.value_or(point_t{}));
     }
+    void choose_folder(const std::string& folder) {
+        machine.output("mkdir " + folder, anna);
+        desktop.wait_for("Places");
+        EXPECT_TRUE(eventually([&] { // it takes nothing at first; this key brings the field for it
+            desktop.click("File System");
+            desktop.press("slash");
+            sleep_ms(500);
+            return says("Location:");
+        }));
+        desktop.press("ctrl+a");
+        desktop.type(folder);
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return says(folder); }));
+    }
     bool says(const std::string& text) const { // not by a tooltip
         return std::ranges::any_of(desktop.shown(), [&](const auto& shown) { return shown.text == text; });
     }
@@ -284,6 +298,10 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
     const auto has = [](const settled_person_t& who, const std::string& command) {
         return eventually([&] { return who.machine.output(command, anna) != ""; });
     };
+    const std::string is_in_front = // the window about callers
+        "export DISPLAY=" + host.desktop.display() +
+        "; top=$(xprop -root _NET_CLIENT_LIST_STACKING | grep -o '0x[0-9a-f]*$'); "
+        "ps -o args= $(xprop -id $top _NET_WM_PID | cut -d= -f2) | grep -e --backend";
     const change_t changes[] = {
         {host,
          "Privacy",
@@ -291,11 +309,12 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
         {host, "Recording", {"Automatically record incoming sessions at the session start"}},
         {viewer,
          "Recording",
-         {"Automatically record outgoing sessions at the session start"},
+         {"Automatically record outgoing sessions at the session start", "Custom path"},
          [&] {
+             viewer.choose_folder("/tmp/films");
              viewer.log_in();
-             for (const settled_person_t* const who : {&host, &viewer})
-                 EXPECT_TRUE(has(*who, "find ~ -name '*.kelvane'"));
+             EXPECT_TRUE(has(host, "find ~ -name '*.kelvane'"));
+             EXPECT_TRUE(has(viewer, "find /tmp/films -name '*.kelvane'"));
              EXPECT_TRUE(has(viewer, "ls ~/.kelvane/thumbnails"));
              return has(host, "grep -ri 038575 ~/.config/glib-2.0");
          }},
@@ -303,20 +322,38 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
          "Privacy",
          {"Screenshot Path > Custom"},
          [&] {
-             viewer.machine.output("mkdir /tmp/pictures", anna);
-             viewer.desktop.wait_for("Places");
-             EXPECT_TRUE(eventually([&] { // it takes no keys at first; this one brings the field for it
-                 viewer.desktop.press("slash");
-                 sleep_ms(500);
-                 return viewer.says("Location:");
-             }));
-             viewer.desktop.press("ctrl+a");
-             viewer.desktop.type("/tmp/pictures");
-             viewer.desktop.press("Return");
+             viewer.choose_folder("/tmp/pictures");
              viewer.choose("Actions", "Take screenshot");
              return has(viewer, "ls /tmp/pictures");
          }},
-    };
+        {host,
+         "User Interface",
+         {"Upon receipt of a chat message bring the accept window to the foreground"}},
+        {viewer,
+         "Privacy",
+         {"Chat Log > Custom path"},
+         [&] {
+             viewer.choose_folder("/tmp/letters");
+             viewer.desktop.click("Chat");
+             EXPECT_EQ(host.machine.output(is_in_front), "");
+             viewer.desktop.type("Look!");
+             viewer.desktop.press("Return");
+             EXPECT_TRUE(has(viewer, "grep -r Look! /tmp/letters"));
+             return has(host, is_in_front);
+         }},
+        {host,
+         "Capture",
+         {"Use XDamage"}, // without it, the whole screen is looked at all the time
+         [&] {
+             return has(host,
+                        "thread=$(grep -l '^capture$' /proc/$(pgrep -f -- '[-]-backend')/task/*/comm); "
+                        "looks() { grep ^voluntary ${thread%comm}status; }; "
+                        "for i in $(seq 12); do before=$(looks); sleep 0.25; "
+                        "[ \"$(looks)\" != \"$before\" ] || exit; done; echo yes");
+         }},
+        {viewer, "User Interface", {"Auto-select", "Deutsch", "Please restart Kelvane."}, [&] {
+             return eventually([&] { return viewer.says("Ihre Adresse"); });
+         }}};
     expect_all(viewer, host, changes);
 }
 
