@@ -368,9 +368,17 @@ TEST_F(machines_test_t, tells_callers_what_the_settings_say) {
     const child_process_t caller = viewer.machine.run([] {
         become(anna, "anna", display);
         test_frontend_t frontend;
-        while (true) {
+        for (int asked = 0;;) {
             test_view_t view;
-            auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+            auto session = frontend.call(view, {.address = "10.0.0.2", .password = {}});
+            const auto has_heard = [&](const char* text) {
+                return view.heard().find(text) != std::string::npos;
+            };
+            EXPECT_TRUE(eventually([&] { return has_heard("password") || has_heard("state 4"); }));
+            if (has_heard("password")) { // else he has logged in before
+                write_file("/tmp/asked", std::to_string(++asked));
+                frontend.on_ui([&] { session->submit_password(password, true); });
+            }
             EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
             for (int i = 0; i < 10; ++i) {
                 std::string known;
@@ -441,6 +449,10 @@ TEST_F(machines_test_t, tells_callers_what_the_settings_say) {
         }
         EXPECT_TRUE(is_known()) << change.control << ": " << known;
     }
+    const std::string asked = viewer.machine.file("/tmp/asked");
+    EXPECT_EQ(read_file(asked), "1");
+    host.use("Clear all tokens");
+    EXPECT_TRUE(eventually([&] { return read_file(asked) == "2"; }));
 }
 
 TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
