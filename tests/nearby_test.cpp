@@ -64,7 +64,9 @@ TEST_F(nearby, tells_whom_an_address_names) {
     office.start_service(); // which is asked again
     EXPECT_TRUE(office.comes_true([&] { return is_told; }));
     relay.kill();
-    EXPECT_EQ(office.look_up("100000001"), "result_relay_offline 0  0");
+    EXPECT_TRUE(eventually([&] { // who asks before it is noticed has his question cut off
+        return office.look_up("100000001") == "result_relay_offline 0  0";
+    }));
 }
 
 // Through the devices of an account, where wake-on-LAN is switched off.
