@@ -6,20 +6,19 @@ needs root. */
 #include <benchmark/benchmark.h>
 #include <sys/mman.h>
 
-#include "desktop/test_bus.h"
-
-#include "../../tests/test_pair.h"
+#include "../../tests/test_office.h"
 #include "film.h"
 #include "thin_road.h"
 #include "tunnels/viewer_tunnels.h"
 
-#include <X11/Xutil.h>
+#include "show_frame.h"
 
 namespace app {
 namespace {
 
 enum class way_t { alone, tunnel, vpn };
 
+constexpr char rights[] = "tcp_tunnel vpn input";
 constexpr size_t keys = 150;
 constexpr uint32_t pause_ms = 130; // between two of them
 
@@ -30,26 +29,6 @@ struct table_t {
     std::atomic<uint64_t> sent_ms[keys], got_ms[keys];
     std::atomic<uint32_t> got;
     double pictures = 0; // in a second
-};
-
-// With a service of root's, and Anna at the screen.
-struct office_t : computer_t {
-    office_t() : computer_t("") {
-        machine.output("mkdir -p /etc/kelvane; for right in tcp_tunnel vpn input; do "
-                       "echo kl.security.permission_profiles._default.permissions.$right=1; done "
-                       ">/etc/kelvane/system.conf");
-        login_manager.emplace(machine.run([] { run_login_manager(display, anna); }));
-        std::vector<std::string> all = environment();
-        all.insert(all.end(), {"XDG_SEAT=seat0", "XDG_SESSION_ID=1"});
-        desktop.emplace(machine.start({.arguments = {"sleep", "1000"}, .environment = all, .user_id = anna}));
-        std::string bus;
-        eventually([&] { return !(bus = read_file(machine.file("/tmp/bus"))).empty(); });
-        root_service.emplace(machine.start(
-            {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}}));
-        eventually([&] { return machine.output(PROGRAM " --get-id") == "0"; });
-        machine.output("echo '" + std::string(password) + "' | " PROGRAM " --set-password");
-    }
-    std::optional<child_process_t> login_manager, desktop, root_service;
 };
 
 // The host's screen: a film, beside a window that notes each key.
@@ -92,20 +71,7 @@ void play_film(table_t& table) {
         }
         if (monotonic_ms() >= next_ms) {
             next_ms += 33;
-            surface_t& frame = frames[i++ % frames.size()];
-            XImage* const image = XCreateImage(x11,
-                                               DefaultVisual(x11, 0),
-                                               24,
-                                               ZPixmap,
-                                               0,
-                                               reinterpret_cast<char*>(frame.row(0)),
-                                               size.width,
-                                               size.height,
-                                               32,
-                                               frame.stride());
-            XPutImage(x11, screen, DefaultGC(x11, 0), image, 0, 0, 0, 0, size.width, size.height);
-            image->data = nullptr;
-            XDestroyImage(image);
+            show_frame(x11, screen, frames[i++ % frames.size()]);
         }
         XFlush(x11);
         sleep_ms(1);
@@ -170,7 +136,7 @@ child_process_t start_server(const test_machine_t& machine) {
 void run(benchmark::State& state, way_t way) {
     log_set_file_path("/dev/null");
     table_t& table = make_table();
-    const office_t viewer, host;
+    const office_t viewer(rights), host(rights);
     const thin_road_t road(viewer.machine, host.machine, "4mbit", 50);
     const child_process_t film = host.machine.run([&] { play_film(table); });
     const child_process_t server = start_server(host.machine);
@@ -205,7 +171,7 @@ void carry(benchmark::State& state, bool by_vpn) {
     constexpr double seconds = 10;
     log_set_file_path("/dev/null");
     table_t& table = make_table();
-    const office_t viewer, host;
+    const office_t viewer(rights), host(rights);
     const thin_road_t road(viewer.machine, host.machine, "100mbit", 15);
     const child_process_t server = start_server(host.machine);
     const child_process_t window = viewer.machine.run([&] {

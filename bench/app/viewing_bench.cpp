@@ -3,12 +3,14 @@
 #include "../../tests/test_people.h"
 #include "../../tests/test_viewer.h"
 #include "film.h"
+#include "show_frame.h"
 
 // How long it takes from a key to the picture that shows it, in a terminal on another computer: through both
 // services and the other one's backend, X server and terminal. The plain one is a small record that the same
 // backend answers, over the same road. And the whole way, through the viewer's windows: from the key on his
 // keyboard to his screen. They may add a frame, 17 ms. And once more while the host records the session, and
 // over a line of 2 Mbit/s while a film begins beside the terminal. It needs root.
+
 namespace app {
 namespace {
 
@@ -79,21 +81,7 @@ void play_film(const std::string& display_name, const std::string& begin) {
         sleep_ms(5);
     XMapRaised(display, window);
     for (size_t i = 0;; ++i) {
-        surface_t& frame = frames[i % frames.size()];
-        XImage* const image = XCreateImage(display,
-                                           DefaultVisual(display, 0),
-                                           24,
-                                           ZPixmap,
-                                           0,
-                                           reinterpret_cast<char*>(frame.row(0)),
-                                           size.width,
-                                           size.height,
-                                           32,
-                                           frame.stride());
-        XPutImage(display, window, DefaultGC(display, 0), image, 0, 0, 0, 0, size.width, size.height);
-        XFlush(display);
-        image->data = nullptr;
-        XDestroyImage(image);
+        show_frame(display, window, frames[i % frames.size()]);
         sleep_ms(33);
     }
 }

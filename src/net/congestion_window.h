@@ -26,7 +26,6 @@ public:
     void set_arrived(uint64_t mark, uint64_t sent, bool has_more, moment_t now);
 
     bool is_full(uint64_t sent); // until the next answer
-    uint32_t size() const { return size_; }
     // What the line carries, in bytes a millisecond; 0 while it was never busy.
     double rate() const { return std::max(now_.rate, before_.rate); }
     // How much may wait to leave, so that the line isn't idle before whoever sends has heard that there is

@@ -207,7 +207,7 @@ void recorder_t::request_reset() {
 }
 
 void recorder_t::on_line_changed() {
-    if (state_ == state_t::waits_for_disk && film_->queue->waiting() < little_waiting) {
+    if (film_ && state_ == state_t::waits_for_disk && film_->queue->waiting() < little_waiting) {
         state_ = state_t::waits_for_reset;
         request_reset();
     }

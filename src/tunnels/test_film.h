@@ -9,6 +9,24 @@
 // For tests and benchmarks.
 namespace app {
 
+// The records of a picture of which the viewer has nothing yet.
+inline void tell_new_picture(extent_t size, const callable_t<void(const peer::record_t&)>& tell) {
+    peer::format_t format;
+    format.width = static_cast<uint32_t>(size.width);
+    format.height = static_cast<uint32_t>(size.height);
+    tell(format);
+    block_map_t all(size);
+    all.fill();
+    const surface_t picture = noise_surface(size);
+    picture_coder_t coder;
+    coder.begin(picture, coding_settings_t());
+    for (const auto& batch :
+         coder.code({picture, all, block_map_t(size), {}, change_rate_map_t(size, 0)}, 1000)) {
+        batch->number = 1;
+        tell(*batch);
+    }
+}
+
 // A recording of whatever the test wants: "film 0.kelvane" in that folder.
 class film_writer_t {
 public:
@@ -27,20 +45,7 @@ public:
         bytes_.insert(bytes_.end(), body.unread().begin(), body.unread().end());
     }
     void add_picture(uint64_t time_ms, extent_t size) {
-        peer::format_t format;
-        format.width = static_cast<uint32_t>(size.width);
-        format.height = static_cast<uint32_t>(size.height);
-        add(time_ms, format);
-        block_map_t all(size);
-        all.fill();
-        const surface_t picture = noise_surface(size);
-        picture_coder_t coder;
-        coder.begin(picture, coding_settings_t());
-        for (const auto& batch :
-             coder.code({picture, all, block_map_t(size), {}, change_rate_map_t(size, 0)}, 1000)) {
-            batch->number = 1;
-            add(time_ms, *batch);
-        }
+        tell_new_picture(size, [&](const peer::record_t& record) { add(time_ms, record); });
     }
 
 private:

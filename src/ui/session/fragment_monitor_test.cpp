@@ -1,6 +1,4 @@
-#include <algorithm>
-
-#include "display/picture_coder.h"
+#include "tunnels/test_film.h"
 #include "ui/main/test_main_window.h"
 
 namespace app {
@@ -16,21 +14,7 @@ void show_new_picture(test_other_host_t& host) {
     anew.flags = peer::stream_control_t::reset;
     anew.number = UINT8_MAX;
     host.say(anew);
-    const extent_t size{640, 400};
-    peer::format_t format;
-    format.width = static_cast<uint32_t>(size.width);
-    format.height = static_cast<uint32_t>(size.height);
-    host.say(format);
-    block_map_t all(size);
-    all.fill();
-    const surface_t picture = noise_surface(size);
-    picture_coder_t coder;
-    coder.begin(picture, coding_settings_t());
-    for (const auto& batch :
-         coder.code({picture, all, block_map_t(size), {}, change_rate_map_t(size, 0)}, 1000)) {
-        batch->number = 1;
-        host.say(*batch);
-    }
+    tell_new_picture({640, 400}, [&](const peer::record_t& record) { host.say(record); });
 }
 
 TEST_F(fragment_window, tells_how_each_tile_has_come) {
