@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <optional>
@@ -48,7 +49,9 @@ public:
     session_end_t(const char* role, worker_pool_t& pool, link_end_t end)
         : role_(role), pool_(pool), channel_(pool, std::move(end)) {
         channel_.add_handler(record_handler<local::end_t>([this](const auto& said) {
-            note(role_, "end " + said->result.to_string());
+            // A killed service's line is reset where bytes were still on their way.
+            const bool is_reset = said->result == result_t(result_category_t::posix, ECONNRESET);
+            note(role_, "end " + (is_reset ? result_t(result_closed) : said->result).to_string());
             is_over_ = true;
         }));
         channel_.set_handler([this] {

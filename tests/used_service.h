@@ -29,7 +29,8 @@ struct used_service_t {
         service.emplace(machine.start({.arguments = {program, "--local-service"},
                                        .environment = std::move(environment),
                                        .user_id = machine.anna}));
-        EXPECT_TRUE(base::eventually([&] { return std::filesystem::exists(machine.file(is_ready)); }));
+        EXPECT_TRUE(base::eventually([&] { return std::filesystem::exists(machine.file(is_ready)); }))
+            << machine.output("ps axf; ss -ltn");
     }
 
     std::optional<base::child_process_t> service;
