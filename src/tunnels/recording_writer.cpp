@@ -4,9 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
-#include <climits>
-#include <cstdio>
+#include <charconv>
 #include <cstring>
 #include <filesystem>
 
@@ -14,6 +14,7 @@
 #include "base/files/file.h"
 #include "base/files/user_rights.h"
 #include "base/system/clocks.h"
+#include "base/text/format.h"
 #include "channels/files/disk_thread.h"
 
 namespace app {
@@ -33,23 +34,22 @@ byte_fifo_t beginning(const recording_header_t& header) {
     return all;
 }
 
-// The first of the free names. Makes only system calls, the folder, too.
-int open_new(const string_t& folder, const string_t& name) {
-    char path[PATH_MAX];
-    std::snprintf(path, sizeof(path), "%s/", folder.c_str());
-    for (char* slash = std::strchr(path + 1, '/'); slash; slash = std::strchr(slash + 1, '/')) {
+constexpr std::string_view file_ending = ".kelvane";
+
+// The first free one of "PATH 0.kelvane", "PATH 1.kelvane" and so on. Makes only system calls, the folders,
+// too: behind the given path, which ends with the space, is room for the rest.
+int open_new(std::span<char> path, size_t length) {
+    for (char* slash = std::strchr(&path[1], '/'); slash; slash = std::strchr(slash + 1, '/')) {
         *slash = 0;
-        mkdir(path, 0700);
+        mkdir(path.data(), 0700);
         *slash = '/';
     }
     int file = -1;
     errno = EEXIST;
     for (uint32_t number = 0; number < most_numbers && file < 0 && errno == EEXIST; ++number) {
-        if (std::snprintf(path, sizeof(path), "%s/%s %u.kelvane", folder.c_str(), name.c_str(), number) >=
-            PATH_MAX)
-            errno = ENAMETOOLONG;
-        else
-            file = ::open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        char* const end = std::to_chars(&path[length], &path.back(), number).ptr;
+        *std::ranges::copy(file_ending, end).out = 0;
+        file = ::open(path.data(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
     }
     return file;
 }
@@ -62,9 +62,13 @@ string_t path_of(const fd_handle_t& file) {
 } // namespace
 
 bool recording_writer_t::open(const string_t& folder, const string_t& name, recording_header_t header) {
-    file_.reset(open_new(folder, name));
+    constexpr size_t longest_number = 10;
+    std::string path = string_format("%S/%S ", folder, name).c_str();
+    const size_t length = path.size();
+    path.resize(length + longest_number + file_ending.size() + 1);
+    file_.reset(open_new(path, length));
     if (file_.fd() < 0 && errno == EACCES && geteuid() != getuid())
-        file_ = open_wholly_as_user([&] { return open_new(folder, name); });
+        file_ = open_wholly_as_user([&] { return open_new(path, length); });
     if (file_.fd() < 0) {
         log_write_l4(log_, "there can't be a file in %S: %s", folder, std::strerror(errno));
         return false;
