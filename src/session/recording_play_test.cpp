@@ -52,14 +52,20 @@ public:
         give(std::in_place_type<peer::stream_control_t>);
     }
     std::vector<uint32_t> seen;
+    bool is_empty = true; // nothing was seen, or its monitor has gone since
     bool is_broken = false;
 
 private:
     void on_monitors(const peer::monitors_t& /*monitors*/) override {}
     void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override {
         pictures_[monitor] = picture;
+        is_empty |= !picture && monitor == seen_monitor_;
     }
-    void on_picture(uint8_t monitor) override { seen.push_back(hash_of(pictures_[monitor]->shown())); }
+    void on_picture(uint8_t monitor) override {
+        seen.push_back(hash_of(pictures_[monitor]->shown()));
+        seen_monitor_ = monitor;
+        is_empty = false;
+    }
     void on_paused(bool /*is_paused*/) override {}
     void on_pointer(const ref_ptr<cursor_shape_t>& /*shape*/) override {}
     void request_reset() override { is_broken = true; }
@@ -67,6 +73,7 @@ private:
 
     prot_registry_t records_;
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_;
+    uint8_t seen_monitor_ = 0;
     screen_receiver_t receiver_;
 };
 
@@ -355,7 +362,8 @@ TEST_F(recording_player, shows_what_the_viewer_has_seen) {
         life_t life(pool);
         life.allow(true);
         life.order(*life.frontend, true);
-        for (int step = 0; step < 400; ++step) {
+        // A busy computer leaves out most pictures.
+        for (int step = 0; step < 400 || life.viewer.seen.size() < 150; ++step) {
             if (step == 200)
                 life.renew_backend(true, false);
             life.live();
@@ -365,15 +373,13 @@ TEST_F(recording_player, shows_what_the_viewer_has_seen) {
             std::filesystem::copy(entry.path(), film.c_str());
     });
 
-    std::map<uint64_t, uint32_t> moments; // since when each picture was there
+    std::map<uint64_t, std::optional<uint32_t>> moments; // what there was to see from then on
     viewer_t replay(false);
     recording_reader_t reader;
     ASSERT_TRUE(reader.open(film).is_success());
     while (const auto record = reader.next()) {
-        const size_t known = replay.seen.size();
         replay.take(record->bytes);
-        if (replay.seen.size() > known)
-            moments[record->head.time_ms] = replay.seen.back();
+        moments[record->head.time_ms] = replay.is_empty ? std::nullopt : std::optional(replay.seen.back());
     }
     EXPECT_GT(replay.seen.size(), 100u);
     play(film);
@@ -385,10 +391,10 @@ TEST_F(recording_player, shows_what_the_viewer_has_seen) {
     for (int i = 0; i < 50; ++i) {
         const uint64_t now = player().status().position_ms;
         const uint64_t to = random() % length;
-        if (std::max(now, to) - std::min(now, to) < 1000)
+        const std::optional<uint32_t> expected = std::prev(moments.upper_bound(to))->second;
+        if (!expected || std::max(now, to) - std::min(now, to) < 1000)
             continue;
         player().seek(to);
-        const uint32_t expected = std::prev(moments.upper_bound(to))->second;
         EXPECT_TRUE(eventually([&] { return !player().status().aim_ms && seen() == expected; })) << to;
         EXPECT_EQ(player().status().position_ms, to);
         EXPECT_TRUE(player().status().is_paused);
