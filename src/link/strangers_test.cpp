@@ -137,14 +137,17 @@ TEST_F(strangers, keep_nobody_out) {
                     }
                 }));
             }
-            ASSERT_TRUE(comes_true([&] { return lines >= number("LINES_HELD", 420); }));
-            for (int i = 0; i < 5; ++i) {
-                test_node_t carol;
-                const auto session = call(carol.node, {ipv4_t(10, 0, 0, 17), port});
-                ASSERT_EQ(wait_for_connection(*session), result_success) << i;
-                world.expect_answer(*session);
-            }
-            is_over = true;
+            const auto get_in = [&] {
+                ASSERT_TRUE(comes_true([&] { return lines >= number("LINES_HELD", 420); }));
+                for (int i = 0; i < 5; ++i) {
+                    test_node_t carol;
+                    const auto session = call(carol.node, {ipv4_t(10, 0, 0, 17), port});
+                    ASSERT_EQ(wait_for_connection(*session), result_success) << i;
+                    world.expect_answer(*session);
+                }
+            };
+            get_in();
+            is_over = true; // also where that has failed
             for (const auto& caller : callers)
                 caller->quit();
         });
