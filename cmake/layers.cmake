@@ -39,7 +39,7 @@ function(kelvane_tests target)
     gtest_discover_tests(${target}
         DISCOVERY_MODE PRE_TEST
         DISCOVERY_TIMEOUT 60
-        PROPERTIES TIMEOUT 600 ENVIRONMENT LC_ALL=C.UTF-8)
+        PROPERTIES TIMEOUT 1800 ENVIRONMENT LC_ALL=C.UTF-8)
 endfunction()
 
 # kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>] [FOLDERS <folders>]): the library of

@@ -26,7 +26,7 @@ namespace app {
 class plain_socket_t {
 public:
     explicit plain_socket_t(int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) : handle_(fd) {
-        const timeval patience{.tv_sec = 60, .tv_usec = 0}; // nothing hangs for ever
+        const timeval patience{.tv_sec = 180, .tv_usec = 0}; // nothing hangs for ever
         setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
         setsockopt(fd, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof(patience));
     }

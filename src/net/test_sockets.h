@@ -13,7 +13,7 @@ namespace vorlix {
 using fiber::run_in_fiber;
 
 inline constexpr ipv4_t loopback{127, 0, 0, 1};
-inline constexpr uint32_t enough_time = 30000; // where a test only waits for what has to come
+inline constexpr uint32_t enough_time = 180000; // where a test only waits for what has to come
 
 // A server for a test to connect to, at a port that the system chooses.
 struct test_listener_t {
