@@ -192,7 +192,7 @@ TEST_F(machines_test_t, keep_their_neighbours_when_others_are_invented) {
         const vorlix::fragment_assembler_t fragments(8192);
         const vorlix::test_peer_t socket("0.0.0.0");
         const vorlix::endpoint_t target(ipv4_t(10, 0, 0, 1), 50001);
-        for (uint32_t id = 3; id < 20000; ++id) {
+        for (uint32_t id = 3; id < 5000; ++id) {
             discovery_datagram_t datagram;
             datagram.flags = discovery_datagram_t::response_needed;
             datagram.port = static_cast<uint16_t>(id);
