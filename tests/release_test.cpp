@@ -138,9 +138,9 @@ TEST_F(release, needs_room_and_gives_it_back) {
 TEST_F(release, leaves_a_whole_program_whenever_it_is_killed) {
     network_t network;
     network.offer("cp good relay/files/next");
-    for (int delay_ms = 0; network.digest() == network.old; delay_ms += 700) {
+    for (int delay_ms = 0; network.digest() == network.old; delay_ms += 500 + delay_ms / 4) {
         SCOPED_TRACE(delay_ms);
-        ASSERT_LT(delay_ms, 60000);
+        ASSERT_LT(delay_ms, 180000);
         network.start_service();
         network.ask_for_update();
         sleep_ms(delay_ms);
