@@ -151,21 +151,14 @@ struct connected_computers_t {
             }
         });
     }
-    // Whether it soon shows these.
-    bool shows(size_t i, const std::string& names, uint32_t at_most_ms) const {
+    bool shows(size_t i, const std::string& names) const {
         std::string expected = "on\n";
         for (const char who : names)
             expected += std::string(1, who) + " " + who + "-pc Linux 56x28\n";
-        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(at_most_ms);
-        std::string found;
-        while ((found = read_file(machines[i].file("/tmp/found"))) != expected) {
-            if (std::chrono::steady_clock::now() > end) {
-                ADD_FAILURE() << name(i) << " shows " << found;
-                return false;
-            }
-            sleep_ms(50);
-        }
-        return true;
+        const std::string file = machines[i].file("/tmp/found");
+        const bool is_so = eventually([&] { return read_file(file) == expected; });
+        EXPECT_TRUE(is_so) << name(i) << " shows " << read_file(file);
+        return is_so;
     }
 
     test_machine_t relay;
@@ -185,15 +178,15 @@ TEST_F(machines_test_t, shows_who_is_in_its_networks) {
     const auto begin = std::chrono::steady_clock::now();
     for (size_t i = 0; i < 3; ++i)
         windows.push_back(computers.show_neighbours(i));
-    EXPECT_TRUE(computers.shows(0, "bc", 20000));
-    EXPECT_TRUE(computers.shows(1, "a", 5000));
-    EXPECT_TRUE(computers.shows(2, "a", 5000));
+    EXPECT_TRUE(computers.shows(0, "bc"));
+    EXPECT_TRUE(computers.shows(1, "a"));
+    EXPECT_TRUE(computers.shows(2, "a"));
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin; // and their start
     RecordProperty("seconds", std::to_string(time.count()));
 
     office.unplug(b); // into the other one
     workshop.join(b);
-    EXPECT_TRUE(computers.shows(1, "ac", 15000));
+    EXPECT_TRUE(computers.shows(1, "ac"));
 }
 
 // Somebody with the relay network's key invents computers, whose names and pictures change all the time.
@@ -205,7 +198,7 @@ TEST_F(machines_test_t, goes_on_among_invented_computers) {
     for (const test_machine_t* const machine : {&computers.machines[0], &computers.machines[1], &stranger})
         office.join(*machine);
     const child_process_t windows[] = {computers.show_neighbours(0), computers.show_neighbours(1)};
-    ASSERT_TRUE(computers.shows(0, "b", 20000));
+    ASSERT_TRUE(computers.shows(0, "b"));
     const std::string key = read_file(computers.relay.file("/tmp/relay/texts/discovery.key"));
     const std::string network_id = computers.machines[0].output(
         "grep -h network_id= /tmp/test_*/system.conf | cut -d= -f2 | tr -d '\\n'");
@@ -241,7 +234,7 @@ TEST_F(machines_test_t, goes_on_among_invented_computers) {
     };
     EXPECT_TRUE(eventually([&] { return lines() > 100; })) << read_file(shown);
     EXPECT_LE(lines(), 1001);
-    EXPECT_TRUE(computers.shows(1, "a", 5000));
+    EXPECT_TRUE(computers.shows(1, "a"));
 }
 
 // A computer in an office, which is off, with another one beside it; and somebody at home.
