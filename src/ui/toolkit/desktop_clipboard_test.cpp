@@ -206,6 +206,7 @@ public:
     }
     ~slow_owner_t() { XCloseDisplay(display_); }
 
+    bool is_asked() const { return XPending(display_) > 0; }
     void answer(const std::string& text) { // all that it has been asked meanwhile
         int answers = 0;
         const XErrorHandler usual = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; }); // he is gone
@@ -330,8 +331,9 @@ TEST_F(clipboards, do_not_wait_for_programs_that_hang) {
     expect(anna, "from Bert");
     kill(anna.programs.back().pid(), SIGCONT);
 
-    // One that hangs before anybody has asked it: its answer comes when something else has been copied.
+    // One that hangs from the beginning: its answer comes when something else has been copied.
     slow_owner_t owner(anna.display);
+    EXPECT_TRUE(eventually([&] { return owner.is_asked(); }));
     bert.copy({"newer"});
     expect(anna, "newer");
     owner.answer("late");
@@ -357,6 +359,7 @@ TEST_F(clipboards, are_shared_only_with_the_right_to_it) {
     const uint32_t before = processes.passed();
     bert.copy({"secret"});
     anna.copy({"unwanted"});
+    EXPECT_TRUE(eventually([&] { return processes.passed() > before; }));
     EXPECT_EQ(processes.passed(), before + 1); // hers, without an answer
     EXPECT_EQ(bert.paste(), "secret");
     EXPECT_EQ(anna.paste(), "unwanted");
@@ -424,11 +427,16 @@ void live(int seed, const std::vector<computer_t*>& computers, processes_t& proc
         std::string last, story;
         size_t who = 0;
         bool is_clear = true;
+        const auto is_same = [&] {
+            const std::string wanted = is_clear ? last : computers[0]->paste();
+            return std::ranges::all_of(computers, [&](const auto* each) { return each->paste() == wanted; });
+        };
         for (size_t count = 1 + number(4); count > 0; --count) {
             const size_t pause = number(3) * 100;
             std::this_thread::sleep_for(milliseconds(pause));
+            const bool is_calm = pause == 200 && (last.empty() || eventually(is_same));
             const size_t before = std::exchange(who, number(computers.size()));
-            is_clear = who == before || pause >= 200; // else they may cross
+            is_clear = who == before || is_calm; // else they may cross
             std::vector<std::string> texts;
             for (size_t quick = 1 + number(3); quick > 0; --quick)
                 texts.push_back(last = "copy " + std::to_string(++copies));
@@ -436,10 +444,6 @@ void live(int seed, const std::vector<computer_t*>& computers, processes_t& proc
             story += " +" + std::to_string(pause) + " " + std::to_string(who) + ":" + last;
         }
         std::this_thread::sleep_for(milliseconds(500));
-        const auto is_same = [&] {
-            const std::string wanted = is_clear ? last : computers[0]->paste();
-            return std::ranges::all_of(computers, [&](const auto* each) { return each->paste() == wanted; });
-        };
         EXPECT_TRUE(eventually(is_same))
             << "seed " << seed << ", round " << round << story << ", now " << computers.front()->paste()
             << " and " << computers.back()->paste();
