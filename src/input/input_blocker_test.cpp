@@ -27,13 +27,18 @@ protected:
         return works;
     }
 
-    // How often a key of the real keyboard types while it is held. A program that reads has to run.
-    size_t times_held_key_types() {
-        const size_t before = read_file(desktop_.path("typed")).size();
+    // What a program has read, which has to run.
+    std::ptrdiff_t times_typed(char what) {
+        return std::ranges::count(read_file(desktop_.path("typed")), what);
+    }
+    // Whether a key of the real keyboard repeats while it is held.
+    bool held_key_repeats() {
+        const auto times = [&] { return times_typed('a') + times_typed('A'); }; // others may hold Shift
+        const std::ptrdiff_t before = times();
         keyboard_.key(38, true);
-        sleep_ms(500);
+        const bool repeats = eventually([&] { return times() > before + 5; });
         keyboard_.key(38, false);
-        return read_file(desktop_.path("typed")).size() - before;
+        return repeats;
     }
 
     test_desktop_t desktop_{{640, 480}, test_desktop_t::server_t::devices};
@@ -102,16 +107,16 @@ TEST_F(devices_t, repeat_keys_whoever_else_types) {
         if (has_been_typed_on)
             desktop_.press("x");
         else
-            EXPECT_GT(times_held_key_types(), 5u);
+            EXPECT_TRUE(held_key_repeats());
         std::optional<input_injector_t> injector(x11);
-        EXPECT_GT(times_held_key_types(), 5u);
+        EXPECT_TRUE(held_key_repeats());
         if (has_been_typed_on) {
             injector.reset();
             desktop_.press("x");
             injector.emplace(x11);
         }
         // What a viewer holds repeats at his own computer.
-        const size_t before = read_file(desktop_.path("typed")).size();
+        const std::ptrdiff_t before = times_typed('b');
         const input_injector_t::typed_key_t key = {peer::key_t::op_t::key, KC_B, 0};
         x11.send([&] { injector->press_key(&viewer, key); });
         for (int attempt = 0; attempt < 2; ++attempt) {
@@ -119,16 +124,15 @@ TEST_F(devices_t, repeat_keys_whoever_else_types) {
             desktop_.run({"xset", "r", "on"}); // as a desktop's settings do
         }
         x11.send([&] { injector->release_key(&viewer, key); });
-        EXPECT_EQ(read_file(desktop_.path("typed")).size(), before + 1);
-
-        EXPECT_GT(times_held_key_types(), 5u);
+        EXPECT_TRUE(held_key_repeats());
+        EXPECT_EQ(times_typed('b'), before + 1);
         x11.send([&] {
             injector->press_key(&viewer, key);
             injector->release_key(&viewer, key);
         });
         injector.reset();
         EXPECT_NE(desktop_.run({"xset", "q"}).find("auto repeat:  on"), std::string::npos);
-        EXPECT_GT(times_held_key_types(), 5u);
+        EXPECT_TRUE(held_key_repeats());
     }
 }
 
@@ -153,7 +157,7 @@ TEST_F(devices_t, work_again_after_their_blocker_was_killed) {
     x_dispatcher_t x11;
     unblock_devices(x11, devices);
     EXPECT_TRUE(eventually([&] { return mouse_moves(); }));
-    EXPECT_GT(times_held_key_types(), 5u);
+    EXPECT_TRUE(held_key_repeats());
 
     const input_injector_t injector(x11);
     EXPECT_EQ(keys_down(desktop_), std::vector<int>());
