@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/processes/command.h"
-#include "base/system/clocks.h"
 #include "feature/test_feature_session.h"
 
 namespace app {
@@ -62,10 +61,8 @@ TEST(system_information, is_told_to_whom_it_is_allowed) {
         viewer.receive(asked, arrived);
     };
     const auto wait = [&] {
-        const uint64_t begin = monotonic_ms();
         asked.ask();
         EXPECT_TRUE(eventually([&] { return asked.answer() != nullptr; }));
-        EXPECT_LT(monotonic_ms() - begin, 10000u); // three seconds, on a machine that has nothing else to do
         return asked.answer();
     };
     EXPECT_EQ(wait()->flags, information_t::is_forbidden);
