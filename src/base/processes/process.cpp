@@ -53,7 +53,7 @@ std::vector<gid_t> groups_of(const user_account_t& user) {
 // What the new process does. Another thread may have held any lock when it was forked, so it only makes
 // system calls. Returns where one of them fails.
 void become(const char* path, char* const* arguments, char* const* environment, const user_account_t* user,
-            const std::vector<gid_t>& groups, const program_t& program) {
+            const std::vector<gid_t>& groups, const program_t& program, pid_t parent = 0) {
     struct sigaction plain {};
     plain.sa_handler = SIG_DFL;
     for (int signal = 1; signal < NSIG; ++signal)
@@ -64,8 +64,8 @@ void become(const char* path, char* const* arguments, char* const* environment, 
 
     if (program.is_new_session)
         setsid();
-    if (program.ends_with_parent)
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (program.ends_with_parent && (prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || getppid() != parent))
+        return; // it has ended before it could be watched
     if (user) {
         const int nowhere = open("/dev/null", O_RDWR);
         for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
@@ -152,6 +152,7 @@ process_handle_t process_start(const program_t& program) {
     sigset_t all, before; // until the child has no handlers, it must not run those of this process
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
+    const pid_t own = getpid();
     const pid_t pid = fork();
     if (pid == 0) {
         become(path.c_str(),
@@ -159,7 +160,8 @@ process_handle_t process_start(const program_t& program) {
                program.environment ? environment.data() : given_environment(),
                is_other_user ? &*program.user : nullptr,
                groups,
-               program);
+               program,
+               own);
         const int error = errno;
         [[maybe_unused]] const ssize_t written = write(reporter.fd(), &error, sizeof(error));
         _exit(127);

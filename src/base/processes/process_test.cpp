@@ -52,6 +52,27 @@ TEST(process, is_alive_until_its_end) {
     EXPECT_FALSE(process.is_alive());
 }
 
+TEST(process, never_begins_when_the_parent_with_which_it_ends_has_gone) {
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    const fd_handle_t output(ends[0]);
+    const pid_t parent = fork();
+    if (parent == 0) {
+        pthread_atfork(nullptr, nullptr, [] {
+            const pid_t killed = getppid();
+            kill(killed, SIGKILL);
+            while (getppid() == killed)
+                usleep(1000);
+        });
+        process_start({.arguments = {"echo", "here"}, .output = ends[1], .ends_with_parent = true});
+        _exit(1);
+    }
+    close(ends[1]);
+    EXPECT_EQ(exit_status({parent}), 128 + SIGKILL);
+    char first = 0;
+    EXPECT_EQ(read(output.fd(), &first, 1), 0) << "it has written something";
+}
+
 TEST(process, knows_where_its_program_is) {
     const exe_location_t location = exe_location();
     const std::filesystem::path program = std::filesystem::canonical("/proc/self/exe");
