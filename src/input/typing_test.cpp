@@ -355,10 +355,12 @@ TEST_F(typing_t, fast_over_a_bad_line_loses_nothing) {
 TEST_F(typing_t, writes_500_characters_that_no_key_has) {
     const child_process_t reader = start_reader();
     host_t host(host_desktop_);
+    // At its first key a program reads the keymap, and could miss what changes meanwhile.
+    host.deliver(text_record("a"));
+    expect_typed("a");
     std::string expected;
     for (char32_t character = U'\u4e00'; character < U'\u4e00' + 500; ++character)
         expected += utf8(character);
-    expected = "a" + expected; // at its first key a program reads the keymap, and could miss what changes
     host.deliver(text_record(expected));
     expect_typed(expected);
 }
