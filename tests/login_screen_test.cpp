@@ -45,8 +45,20 @@ TEST_F(login_screen, tells_who_is_connected) {
         host.desktop.click(point_t{window.right - from_right, window.top + 15});
     };
 
+    // The administrator wants a film of each session here. Root's window doesn't tell what it shows.
+    {
+        const child_process_t settings = host.machine.start(
+            {.arguments = {PROGRAM, "--admin-settings:recording"}, .environment = host.environment()});
+        const point_t only_box{338, 136};
+        EXPECT_TRUE(eventually([&] { return host.desktop.pixel(only_box) == "#FFFFFF"; }));
+        host.desktop.click(only_box);
+        EXPECT_TRUE(eventually(
+            [&] { return host.machine.output("grep -r auto_start.incoming.admin=1 /etc/kelvane") != ""; }));
+    }
+
     // It moves by its title.
     log_in();
+    EXPECT_TRUE(eventually([&] { return host.machine.output("ls /etc/kelvane/recordings") != ""; }));
     EXPECT_FALSE(host.has("--tray"));
     const point_t before = host.desktop.wait_for_window("Kelvane").top_left();
     host.desktop.move(before + point_t{100, 15});

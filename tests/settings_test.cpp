@@ -76,8 +76,7 @@ struct settled_person_t : person_t {
         })) << control;
         desktop.click(found.value_or(point_t{}));
     }
-    void choose_folder(const std::string& folder) {
-        machine.output("mkdir " + folder, anna);
+    void choose_path(const std::string& path) {
         desktop.wait_for("Places");
         EXPECT_TRUE(eventually([&] { // it takes nothing at first; this key brings the field for it
             desktop.click("File System");
@@ -86,8 +85,12 @@ struct settled_person_t : person_t {
             return says("Location:");
         }));
         desktop.press("ctrl+a");
-        desktop.type(folder);
+        desktop.type(path);
         desktop.press("Return");
+    }
+    void choose_folder(const std::string& folder) {
+        machine.output("mkdir " + folder, anna);
+        choose_path(folder);
         EXPECT_TRUE(eventually([&] { return says(folder); }));
     }
     bool says(const std::string& text) const { // not by a tooltip
@@ -302,6 +305,7 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
         "export DISPLAY=" + host.desktop.display() +
         "; top=$(xprop -root _NET_CLIENT_LIST_STACKING | grep -o '0x[0-9a-f]*$'); "
         "ps -o args= $(xprop -id $top _NET_WM_PID | cut -d= -f2) | grep -e --backend";
+    host.machine.output("convert -size 64x64 xc:blue /tmp/sea.png", anna);
     const change_t changes[] = {
         {host,
          "Privacy",
@@ -317,6 +321,13 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
              EXPECT_TRUE(has(viewer, "find /tmp/films -name '*.kelvane'"));
              EXPECT_TRUE(has(viewer, "ls ~/.kelvane/thumbnails"));
              return has(host, "grep -ri 038575 ~/.config/glib-2.0");
+         }},
+        {host,
+         "Privacy",
+         {"Alternative Screen Background > Picture", "Alternative Screen Background > Choose..."},
+         [&] {
+             host.choose_path("/tmp/sea.png");
+             return has(host, "grep -r sea.png ~/.config/glib-2.0");
          }},
         {viewer,
          "Privacy",
@@ -449,6 +460,12 @@ TEST_F(machines_test_t, tells_callers_what_the_settings_say) {
         }
         EXPECT_TRUE(is_known()) << change.control << ": " << known;
     }
+    host.desktop.click("Privacy");
+    host.use("User Image > Custom");
+    host.choose_path("/home/anna/.face");
+    expected.insert("picture");
+    EXPECT_TRUE(is_known()) << known;
+    host.desktop.click("Security");
     const std::string asked = viewer.machine.file("/tmp/asked");
     EXPECT_EQ(read_file(asked), "1");
     host.use("Clear all tokens");

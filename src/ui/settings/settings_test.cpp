@@ -11,6 +11,7 @@
 #include "security/permission_profiles.h"
 #include "security/two_factor.h"
 #include "services/service_clock.h"
+#include "session/admission_rules.h"
 #include "ui/settings/controls.h"
 #include "ui/settings/test_authenticator.h"
 
@@ -455,8 +456,13 @@ TEST_F(settings, switch_a_second_factor_on_by_what_is_on_the_screen) {
         EXPECT_EQ(base32_encode(two_factor_key_load(*store)), blob_t(bytes_of(char_view_t(phone.key))));
         EXPECT_TRUE(becomes("system.conf", "kl.vorlix.two_factor_key=in service.conf"));
 
+        const auto asks = [&](two_factor_way_t way) { return two_factor_required(*store, way); };
+        EXPECT_TRUE(asks(remembered_way) && !asks(restart_way));
         desktop.click("Enable for short-term passwords (e.g. remote restart)");
-        EXPECT_TRUE(becomes("system.conf", "kl.security.two_factor_auth_flags=3"));
+        EXPECT_TRUE(eventually([&] { return asks(restart_way); }));
+        desktop.click("Enable for saved login information");
+        EXPECT_TRUE(eventually([&] { return !asks(remembered_way); }));
+        EXPECT_TRUE(asks(password_way) && asks(restart_way));
         desktop.click("Enable two-factor authentication");
         EXPECT_TRUE(eventually([&] { return !two_factor_is_enabled(*store); }));
     });
@@ -492,6 +498,21 @@ TEST_F(settings, keep_profiles_apart_whatever_they_are_called) {
         desktop.click("Friends"); // though it is disabled
         desktop.click("Profile enabled");
         EXPECT_TRUE(eventually([&] { return permission_profiles_t(*store).get("Friends").is_enabled(); }));
+
+        const auto has = [&](const char* name) {
+            return permission_profiles_t(*store).list_names(profile_filter_t::existing).contains(name);
+        };
+        desktop.click("Friends");
+        desktop.click("Rename Profile...");
+        desktop.wait_for("Rename");
+        desktop.type("Family");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return has("Family") && !has("Friends"); }));
+        EXPECT_TRUE(permission_profiles_t(*store).get("Family").has(permission_id_t::tcp_tunnel));
+        desktop.click("Family");
+        desktop.click("Remove Profile...");
+        desktop.click("Remove");
+        EXPECT_TRUE(eventually([&] { return !has("Family"); }));
     });
 }
 

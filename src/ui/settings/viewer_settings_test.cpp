@@ -75,5 +75,31 @@ TEST_F(viewer_settings, say_whether_he_is_asked_for_a_comment) {
     });
 }
 
+TEST_F(viewer_settings, say_whether_his_choices_are_remembered) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto begin = [&] {
+            call().let_in(peer::own_version_record(), {permission_id_t::input});
+            wait_for_picture();
+            desktop.click("Display settings");
+        };
+        begin();
+        desktop.click("Original");
+        begin();
+        desktop.wait_for("✓ Original");
+        desktop.press("Escape");
+        use(desktop, display, "View Mode");
+        EXPECT_TRUE(eventually([&] { // it is below the window's edge
+            desktop.click("View Mode", 5);
+            return desktop.shows("Use default settings");
+        }));
+        desktop.click("Use default settings");
+        begin();
+        desktop.wait_for("✓ Shrink");
+        desktop.click("Original");
+        begin();
+        desktop.wait_for("✓ Shrink");
+    });
+}
+
 } // namespace
 } // namespace app
