@@ -47,11 +47,11 @@ struct settled_person_t : person_t {
         desktop.run({"xdotool", "windowmove", window, std::to_string(left), "0"});
         desktop.run({"xdotool", "windowsize", window, "1000", "1780"});
     }
-    void call() {
+    void call(const std::string& address = "10.0.0.2") {
         const auto hint = desktop.wait_for("Please enter the address of the remote device.").place;
         desktop.click(point_t{hint.left + 20, hint.bottom + 20});
         desktop.press("ctrl+a");
-        desktop.type("10.0.0.2");
+        desktop.type(address);
         desktop.press("Return");
     }
     void log_in() {
@@ -504,6 +504,15 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
          "Wake-On-LAN",
          {"Disabled"},
          [&] { return eventually([&] { return read_file(known) != before; }); }},
+        {host,
+         "Wake-On-LAN",
+         {"Enabled for the following devices only", "Add an address"},
+         [&] {
+             host.desktop.type("123 456 789"); // 0x075BCD15
+             host.desktop.press("Return");
+             return eventually(
+                 [&] { return read_file(known).find("\x07\x5B\xCD\x15") != std::string::npos; });
+         }},
         {viewer,
          "Security",
          {"Show the online status of remote devices"},
@@ -522,6 +531,15 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
              return !mentions("Grandpa, ");
          }},
         {host, "Security", {hide}, [&] { return eventually([&] { return mentions("Grandpa, "); }); }},
+        {host,
+         "Security",
+         {"Restrict access to your device to the following Kelvane addresses:", "Add an address"},
+         [&] {
+             host.desktop.type(viewer.machine.output(PROGRAM " --get-id", anna));
+             host.desktop.press("Return");
+             viewer.call(host.machine.output(PROGRAM " --get-id", anna));
+             return eventually([&] { return viewer.says("Valid password or user confirmation required."); });
+         }},
     };
     expect_all(viewer, host, changes);
 }

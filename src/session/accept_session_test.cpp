@@ -308,13 +308,13 @@ TEST_F(accept_session, brings_no_keyboard_to_who_calls_for_files) {
 }
 
 TEST_F(accept_session, ends_when_the_viewer_sleeps) {
-    settings.write(layer_id_t::user, "kl.security.auto_disconnect.timeout", "1");
     const test_desktop_t desktop;
     test_host_t host(settings);
     const auto viewer = host.connect();
     viewer->enter_with("_full_access");
     ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
     settings.write(layer_id_t::user, "kl.security.auto_disconnect.mode", "1");
+    settings.write(layer_id_t::user, "kl.security.auto_disconnect.timeout", "1");
     const auto end = viewer->wait_for<local::end_t>();
     ASSERT_TRUE(end);
     EXPECT_EQ(end->result, tramix_auto_disconnect);
