@@ -615,6 +615,13 @@ TEST_F(settings, are_grey_where_somebody_else_decides) {
         desktop.click("Use XDamage"); // his own
         EXPECT_TRUE(becomes("user.conf", "kl.image.use_xdamage=false"));
         EXPECT_EQ(files.read("system.conf").find("interactive_access"), std::string::npos);
+        test_windows().thread.send([&] { show(interface); });
+        desktop.click("Choose alias..."); // there is a page for it
+        EXPECT_TRUE(eventually([&] {
+            std::string wanted;
+            test_windows().thread.send([&] { wanted = events; });
+            return wanted == "page " + std::to_string(static_cast<uint32_t>(main_page_kind_t::alias)) + "/0 ";
+        }));
     });
 }
 
