@@ -28,7 +28,11 @@ TEST_F(viewer_windows, player) {
     }
     use_windows([&](test_desktop_t& desktop) {
         play(films / "film 0.kelvane");
-        desktop.wait_for("00:00:02 / 00:10:00");
+        EXPECT_TRUE(eventually([&] { // it plays
+            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
+                return shown.text.ends_with(" / 00:10:00") && !shown.text.starts_with("00:00:00");
+            });
+        }));
         take_picture("player");
         for (const char* menu : {"Actions", "Display settings", "Permissions"}) {
             desktop.click(menu);
