@@ -262,6 +262,11 @@ TEST_F(clipboard_files, are_those_that_were_copied_last) {
     expect(*viewer, offered_files_t::offered);
     copy(*host, copied_t(copied_t::text, blob_t(bytes_of("a text"))));
     expect(*viewer, offered_files_t::none);
+    EXPECT_TRUE(eventually([&] { // or it comes at the end
+        bool has_come = false;
+        viewer->ui.send([&] { has_come = text_of(here.held.bytes) == "a text"; });
+        return has_come;
+    }));
     copy_files(*host, {"own/a"});
     expect(*viewer, offered_files_t::offered);
 
