@@ -91,8 +91,10 @@ TEST_F(pointing, draws_where_he_sees_it_without_control) {
 
     const std::vector<child_process_t> others = fill_line(viewer, host);
     viewer.desktop.click("Circle");
-    viewer.desktop.move(left);
+    // The arrow with which he has pointed goes, behind all that is on the line.
+    EXPECT_TRUE(eventually([&] { return look_at(host, left_there) == look_at(host, right_there); }));
     const std::string left_before = look_at(host, left_there), right_before = look_at(host, right_there);
+    viewer.desktop.move(left);
     viewer.desktop.hold();
     viewer.desktop.move({400, 450});
     viewer.desktop.move(right);
