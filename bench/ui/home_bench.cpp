@@ -1,13 +1,15 @@
-// The main window of somebody with 5000 recent calls, from its making until it is drawn, beside that of
-// somebody with none. It may come 1.2 times as late.
+// The main window of somebody with 5000 recent calls, from its making until it is drawn on the screen, beside
+// that of somebody with none. It may come 1.2 times as late.
 
 #include <benchmark/benchmark.h>
-#include <gdk/gdk.h>
+#include <gtk/gtk.h>
 
 #include "ui/main/test_main_window.h"
 
 namespace app {
 namespace {
+
+bool is_mapped = false; // by the window manager
 
 class user_t final : public main_window_test_t {
 public:
@@ -17,24 +19,46 @@ public:
             text.append_separated(string_format("%u,%u,Computer %u,", 200000000 + i, 200000000 + i, i), ";");
         settings.write(layer_id_t::user, "kl.roster.items", text);
     }
-    void open_and_draw() {
+    void close() {
+        close_window();
+        draw();
+        is_mapped = false;
+    }
+    void open() {
         open_again();
+        while (!is_mapped)
+            gtk_main_iteration();
+        draw();
+    }
+
+private:
+    static void draw() {
         test_windows().thread.show_changes();
         gdk_window_process_all_updates();
         gdk_flush();
     }
-
-private:
     void TestBody() override {}
 };
 
 void open_window(benchmark::State& state, uint32_t calls) {
     user_t user(calls);
-    for (auto _ : state)
-        user.open_and_draw();
+    const guint signal = g_signal_lookup("map-event", GTK_TYPE_WIDGET);
+    const gulong hook = g_signal_add_emission_hook(
+        signal,
+        0,
+        [](GSignalInvocationHint*, guint, const GValue*, gpointer) -> gboolean { return is_mapped = true; },
+        nullptr,
+        nullptr);
+    for (auto _ : state) {
+        state.PauseTiming();
+        user.close();
+        state.ResumeTiming();
+        user.open();
+    }
+    g_signal_remove_emission_hook(signal, hook);
 }
-BENCHMARK_CAPTURE(open_window, ours, 5000)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(open_window, plain, 0)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(open_window, ours, 5000)->Unit(benchmark::kMillisecond)->Repetitions(25);
+BENCHMARK_CAPTURE(open_window, plain, 0)->Unit(benchmark::kMillisecond)->Repetitions(25);
 
 } // namespace
 } // namespace app

@@ -34,6 +34,19 @@ void remove(roster_items_t& items, const roster_items_t& removed) {
 
 } // namespace
 
+contacts_t::known_t::known_t(char_view_t recent, char_view_t favorites, bool has_favorites)
+    : lists(recent, favorites) {
+    if (!has_favorites)
+        lists.favorites.clear();
+    favorites_index = roster_index_t(lists.favorites);
+    for (const roster_item_t& item : lists.favorites)
+        all.push_back(&item);
+    for (const roster_item_t& item : lists.recent) {
+        if (!favorites_index.contains(item))
+            all.push_back(&item);
+    }
+}
+
 contacts_t::contacts_t(config_store_t& settings, dispatcher_t& ui, callable_t<void()> changed)
     : settings_(settings), changed_(std::move(changed)),
       has_recent_(settings, layer_id_t::none, "kl.features.recent_out"),
@@ -65,19 +78,15 @@ bool contacts_t::load() {
         return false;
     recent_text_ = recent;
     favorites_text_ = favorites;
-    lists_ = contact_lists_t(recent, favorites);
-    if (!has_favorites_.get())
-        lists_.favorites.clear();
-    favorites_index_ = roster_index_t(lists_.favorites);
-    all_.clear();
-    for (const roster_item_t& item : lists_.favorites)
-        all_.push_back(&item);
-    for (const roster_item_t& item : lists_.recent) {
-        if (!favorites_index_.contains(item))
-            all_.push_back(&item);
-    }
+    known_.reset();
     searched_.clear();
     return true;
+}
+
+const contacts_t::known_t& contacts_t::known() const {
+    if (!known_)
+        known_ = std::make_unique<const known_t>(recent_text_, favorites_text_, has_favorites_.get());
+    return *known_;
 }
 
 // The lists are changed as they are in the file by then, whoever else has changed them. Both texts are
@@ -123,17 +132,18 @@ void contacts_t::change(const change_t& change) {
 }
 
 roster_items_t contacts_t::search(char_view_t text, size_t most) const {
-    if (searched_.size() != all_.size()) {
+    const std::vector<const roster_item_t*>& all = known().all;
+    if (searched_.size() != all.size()) {
         searched_.clear();
-        for (const roster_item_t* const item : all_)
+        for (const roster_item_t* const item : all)
             searched_.push_back(
                 caseless(string_format("%u\n%S\n%S\n%S", item->cid, item->alias, item->address, item->name)));
     }
     const string_t wanted = caseless(text);
     roster_items_t found;
-    for (size_t i = 0; i < all_.size() && found.size() < most; ++i) {
+    for (size_t i = 0; i < all.size() && found.size() < most; ++i) {
         if (searched_[i].find(wanted) != string_t::not_found)
-            found.push_back(*all_[i]);
+            found.push_back(*all[i]);
     }
     return found;
 }
@@ -141,8 +151,8 @@ roster_items_t contacts_t::search(char_view_t text, size_t most) const {
 std::optional<roster_item_t> contacts_t::find(char_view_t address) const {
     const roster_item_t wanted = item_for(vorlix::endpoint_t(address));
     const auto found =
-        std::ranges::find_if(all_, [&](const roster_item_t* item) { return is_same(wanted, *item); });
-    return found == all_.end() ? std::nullopt : std::optional(**found);
+        std::ranges::find_if(known().all, [&](const roster_item_t* item) { return is_same(wanted, *item); });
+    return found == known().all.end() ? std::nullopt : std::optional(**found);
 }
 
 roster_item_t contacts_t::item_of(char_view_t address) const {

@@ -23,7 +23,7 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
                                      source_t source, entry_actions_t& actions)
     : column_t({.spacing = 8}), small_lines_(small_lines), source_(std::move(source)),
       all_(
-          "", [this] { show_all(!shows_all_); }, title_style),
+          tr("kl.abook.view.show_all"), [this] { show_all(!shows_all_); }, title_style),
       view_(place, actions) {
     const auto add_look = [this](const char* drawing, const char* name, entry_look_t its_look) {
         auto button = std::make_unique<icon_button_t>(
@@ -40,30 +40,30 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
         row({.spacing = 10}, centered(label(tr(title), title_style)), centered(all_), filler(), buttons_),
         view_);
     view_.on_more({this, &contact_section_t::refresh});
-    show_all(false);
+    refresh();
 }
 
 void contact_section_t::show() {
+    const uint32_t lines = look_ == entry_look_t::big_tiles ? 1
+                           : look_ == entry_look_t::rows    ? 4
+                                                            : small_lines_;
+    view_.limit_lines(shows_all_ ? 0 : lines);
     view_.show(source_(shows_all_ ? SIZE_MAX : most_at_first), static_cast<uint32_t>(look_));
     refresh();
 }
 
 void contact_section_t::set_look(entry_look_t look) {
     look_ = look;
-    show_all(shows_all_);
+    show();
 }
 
 void contact_section_t::show_all(bool on) {
     shows_all_ = on;
-    const uint32_t lines = look_ == entry_look_t::big_tiles ? 1
-                           : look_ == entry_look_t::rows    ? 4
-                                                            : small_lines_;
-    view_.limit_lines(on ? 0 : lines);
+    all_.set_text(tr(on ? "kl.abook.view.show_less" : "kl.abook.view.show_all"));
     show();
 }
 
 void contact_section_t::refresh() {
-    all_.set_text(tr(shows_all_ ? "kl.abook.view.show_less" : "kl.abook.view.show_all"));
     all_.set_visible(shows_all_ || view_.has_more());
 }
 

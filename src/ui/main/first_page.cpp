@@ -116,10 +116,11 @@ first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t
             messages_.push_back(std::make_unique<message_tile_t>(frame.application().messages(), channel));
     }
     content_.add(tiles_, nearby_, favorites_, recent_);
+    favorites_.set_visible(false);
+    recent_.set_visible(false);
     add(grow(dialogs_));
     port_.open();
     refresh();
-    show_contacts();
     show_neighbours();
 }
 

@@ -93,6 +93,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
         window_.show_aside();
         window_.ask_for_attention();
     }
+    first_page_.show_contacts(); // while the window manager finds a place for the window
     first_page_.connect_group().address().grab_focus();
 }
 
@@ -308,7 +309,10 @@ void main_window_t::show_heading() {
 // --- The star: whether the session's computer is a favourite
 
 void main_window_t::show_star() {
-    star_.set_visible(session_ && !shown_page() && !called_.is_empty() && contacts_.has_favorites());
+    const bool has_star = session_ && !shown_page() && !called_.is_empty() && contacts_.has_favorites();
+    star_.set_visible(has_star);
+    if (!has_star)
+        return;
     const bool is_favorite = contacts_.is_favorite(contacts_.item_of(called_));
     star_.set_style(star_style(is_favorite));
     star_.set_tooltip(

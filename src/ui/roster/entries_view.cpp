@@ -141,8 +141,8 @@ void entries_view_t::refresh() {
 }
 
 void entries_view_t::limit_lines(uint32_t most) {
-    most_lines_ = most;
-    refresh();
+    if (std::exchange(most_lines_, most) != most)
+        refresh();
 }
 
 void entries_view_t::watch_states() {

@@ -26,7 +26,10 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_focus_event>("focus-out-event")
         .connect<&window_t::on_state>("window-state-event")
         .connect<&window_t::on_configure>("configure-event")
-        .connect<&window_t::on_size_request>("size-request");
+        .connect<&window_t::on_size_request>("size-request")
+        .connect<&window_t::on_map>("map")
+        .connect<&window_t::on_mapped>("map-event")
+        .connect<&window_t::on_unmap>("unmap");
 }
 
 void window_t::set_content(child_t content) {
@@ -112,6 +115,24 @@ void window_t::on_size_request(GtkRequisition* needed) {
         monitor.height -= std::clamp(inside.y - frame.y + inside.x - frame.x, 0, highest_title);
     }
     needed->height = std::min(needed->height, monitor.height);
+}
+
+// Nobody sees what is drawn before the window manager has given the window its place and size.
+void window_t::on_map() {
+    if (!std::exchange(waits_for_place_, true))
+        gdk_window_freeze_updates(gtk_widget_get_window(gtk()));
+    gdk_display_flush(gtk_widget_get_display(gtk())); // it may begin
+}
+bool window_t::on_mapped(GdkEvent* /*event*/) {
+    let_draw();
+    return false;
+}
+void window_t::on_unmap() {
+    let_draw();
+}
+void window_t::let_draw() {
+    if (std::exchange(waits_for_place_, false))
+        gdk_window_thaw_updates(gtk_widget_get_window(gtk()));
 }
 
 bool window_t::on_delete(GdkEvent* /*event*/) {

@@ -50,9 +50,14 @@ private:
     bool on_state(GdkEventWindowState* event);
     bool on_configure(GdkEventConfigure* event);
     void on_size_request(GtkRequisition* needed);
+    void on_map();
+    bool on_mapped(GdkEvent* event);
+    void on_unmap();
+    void let_draw();
 
     rect_t place_;
-    bool is_minimized_ = false; // or will be: the window manager does it when it gets to it
+    bool waits_for_place_ = false; // from the window manager: it draws nothing until then
+    bool is_minimized_ = false;    // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(bool)> seen_;
