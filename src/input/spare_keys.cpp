@@ -12,7 +12,12 @@ namespace app {
 
 // After its last key a character stays on its keycode for so long. An idle program has looked it up after
 // 50 ms, one on a loaded machine sometimes not after 200.
-static constexpr uint64_t keep_us = 500'000;
+static constexpr uint64_t least_keep_us = 500'000;
+
+// Of each change, a program asks the server what is new. Where that takes as long as the next change, it
+// comes ever later to the keys: so many answers fit between two changes.
+static constexpr uint64_t answers_in_a_change = 3;
+
 static constexpr uint64_t change_us = 5'000; // between two changes, of which every program hears
 
 // Between any key and a change. At its first key a program reads the keymap and asks to hear of changes, and
@@ -86,7 +91,11 @@ uint32_t spare_keys_t::needed_us() const {
     for (const key_t& key : keys_)
         last_use = std::max(last_use, key.last_use_us);
     const uint64_t silence = now_us() - last_use;
-    return last_use && silence < keep_us ? static_cast<uint32_t>(keep_us - silence) : 0;
+    return last_use && silence < keep_us() ? static_cast<uint32_t>(keep_us() - silence) : 0;
+}
+
+uint64_t spare_keys_t::keep_us() const {
+    return std::max(least_keep_us, answers_in_a_change * answer_us_ * keys_.size());
 }
 
 spare_keys_t::found_t spare_keys_t::take(uint32_t keysym, const std::vector<uint8_t>& down) {
@@ -102,13 +111,15 @@ spare_keys_t::found_t spare_keys_t::take(uint32_t keysym, const std::vector<uint
     if (!oldest)
         return {};
     const uint64_t now = now_us();
-    const uint64_t free_at = std::max({oldest->last_use_us ? oldest->last_use_us + keep_us : 0,
+    const uint64_t free_at = std::max({oldest->last_use_us ? oldest->last_use_us + keep_us() : 0,
                                        last_change_us_ + change_us,
                                        last_press_us_ + press_us});
     if (now < free_at)
         return {.wait_us = static_cast<uint32_t>(free_at - now)};
     last_change_us_ = now;
     set(*oldest, keysym);
+    XSync(x11_.display(), False);
+    answer_us_ = std::max(now_us() - now, answer_us_ * 7 / 8);
     return {.keycode = oldest->keycode, .is_new = true};
 }
 

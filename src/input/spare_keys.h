@@ -38,11 +38,13 @@ private:
         uint64_t last_use_us = 0;
     };
     void set(key_t& key, uint32_t keysym);
+    uint64_t keep_us() const;
 
     x_dispatcher_t& x11_;
     const unsigned long property_;
     std::vector<key_t> keys_;
     uint64_t last_change_us_ = 0, last_press_us_ = 0;
+    uint64_t answer_us_ = 0; // how long the server needs at the worst, of late
 };
 
 } // namespace app

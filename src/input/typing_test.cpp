@@ -23,10 +23,14 @@ class typing_t : public testing::Test {
 protected:
     typing_t() { log_set_file_path(host_desktop_.path("log")); }
 
-    // A program on the host's desktop, with a file to which it writes what it reads.
+    // A program on the host's desktop, with a file to which it writes what it reads. It comes before others:
+    // on a busy machine it would read a key after its meaning has changed.
     child_process_t start_reader(const char* pause_ms = "0") {
-        child_process_t reader =
-            host_desktop_.start({HELPERS "/text_reader_helper", host_desktop_.path("typed"), pause_ms});
+        child_process_t reader = host_desktop_.start({"nice",
+                                                      "--adjustment=-20",
+                                                      HELPERS "/text_reader_helper",
+                                                      host_desktop_.path("typed"),
+                                                      pause_ms});
         host_desktop_.wait_for_window("reader");
         return reader;
     }
