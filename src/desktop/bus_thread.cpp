@@ -34,9 +34,9 @@ void bus_thread_t::wake(bool was_empty) {
 
 void bus_thread_t::run() {
     g_main_context_push_thread_default(context_);
-    while (!is_ending_) {
+    while (goes_on()) {
         run_queued();
-        g_main_context_iteration(context_, !is_ending_);
+        g_main_context_iteration(context_, goes_on());
     }
     g_cancellable_cancel(end_);
     close();

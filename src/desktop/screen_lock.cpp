@@ -118,14 +118,17 @@ bus_task_t<bool> lock_by_login_manager(bus_thread_t& bus) {
     co_return static_cast<bool>(reply);
 }
 
+constexpr int most_tries = 5; // a busy computer answers late, and its screen mustn't stay open
+
 bus_errand_t lock(bus_thread_t& bus, callable_t<void(bool)> report) {
+    const bus_thread_t::duty_t duty(bus);
     const desktop_kind_t desktop = detect_desktop_environment();
     bool is_locked = false;
     if (const screen_saver_t* const saver = screen_saver_of(desktop))
         is_locked = co_await lock_by_screen_saver(bus, *saver);
     else if (desktop == desktop_kind_t::xfce || desktop == desktop_kind_t::lxde)
         is_locked = co_await lock_by_command(bus);
-    if (!is_locked)
+    for (int tries = 0; !is_locked && tries < most_tries; ++tries)
         is_locked = co_await lock_by_login_manager(bus);
     report(is_locked);
 }

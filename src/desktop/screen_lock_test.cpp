@@ -113,6 +113,27 @@ TEST(screen_lock, is_left_to_the_login_manager_where_the_screen_saver_is_missing
     EXPECT_TRUE(std::filesystem::exists(mark));
 }
 
+TEST(screen_lock, comes_also_late_and_from_a_process_that_ends) {
+    const test_bus_t bus;
+    setenv("XDG_CURRENT_DESKTOP", "", 1);
+    const test_service_t manager(
+        bus, "org.freedesktop.login1", "/org/freedesktop/login1", {"--template", "logind"});
+    const std::string asked = bus.path("asked"), answered = bus.path("answered");
+    manager.add("/org/freedesktop/login1/session/_1",
+                "org.freedesktop.login1.Session",
+                "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 7, objectpath '/')>, 'Name': <'n'>, "
+                "'Seat': <('seat0', objectpath '/')>, 'Service': <'gdm'>}",
+                "[('Lock', '', '', \"import os, time; is_late = not os.path.exists('" + asked + "'); open('" +
+                    asked + "', 'w'); is_late and time.sleep(2.5); open('" + answered + "', 'w')\")]");
+    bool is_locked = false;
+    {
+        bus_thread_t thread;
+        lock_screen(thread, [&](bool is) { is_locked = is; });
+    }
+    EXPECT_TRUE(is_locked);
+    EXPECT_TRUE(std::filesystem::exists(answered));
+}
+
 TEST(screen_lock, runs_the_command_of_desktops_without_such_a_service) {
     const test_bus_t bus;
     const scratch_dir_t folder;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/errors/log.h"
 #include "desktop/login_manager.h"
 #include "desktop/screen_lock.h"
 #include "feature/shared_desktop.h"
@@ -66,7 +67,11 @@ public:
             const std::lock_guard guard(viewers_->mutex);
             ++viewers_->count;
         } else if (stage == stage_t::ended && std::exchange(is_counted_, false) && leaves(reason)) {
-            lock_screen(bus_, [](bool) {});
+            lock_screen(bus_, [](bool is_locked) {
+                static const log_source_t log("screen lock");
+                if (!is_locked)
+                    log_write_l5(log, "the screen stays open");
+            });
         }
     }
 
