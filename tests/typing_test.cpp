@@ -31,7 +31,7 @@ TEST_F(typing, by_another_program_arrives_at_the_other_computer) {
     const std::string line = "Grüße, привет, Ελλάδα, שלום (12) the end!";
     uint32_t delay_ms = 6;
     EXPECT_TRUE(eventually([&] {
-        delay_ms = std::min(2 * delay_ms, 48u);
+        delay_ms = std::min(2 * delay_ms, 400u); // a busy computer reads a key after its meaning has changed
         const std::string before = host.text(), delay = std::to_string(delay_ms);
         viewer.desktop.run({"xdotool", "type", "--delay", delay, "--args", "1", line, "key", "Return"});
         std::string written;
