@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "desktop/login_manager.h"
+#include "net/channel_stream.h"
 #include "protocol/peer/channels.h"
 #include "security/rights.h"
 #include "security/two_factor.h"
@@ -25,7 +26,6 @@ constexpr uint32_t latest_news_ms = 5000; // so late a login manager tells that 
 constexpr uint32_t look_ms = 250;
 constexpr uint32_t most_deaths = 2;
 
-constexpr uint32_t screen_channel = 3; // the lowest one that the screen uses
 // The same rate again is no news, but for a while: the first ones after a new route count for little.
 constexpr uint32_t rate_news_seconds = 5;
 
@@ -528,7 +528,7 @@ void host_end_t::on_second() {
 }
 
 bool host_end_t::is_line_stuck() const {
-    return !session_.has_room(screen_channel);
+    return !session_.has_room(vorlix::first_large_channel);
 }
 
 bool host_end_t::on_notice(const peer::notice_t& notice) {
