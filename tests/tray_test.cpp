@@ -208,10 +208,11 @@ TEST_F(tray, is_one_on_each_desktop_with_a_window) {
     EXPECT_TRUE(has(shared_computer_t::ben, 1));
 
     // She isn't at the screen, but her window is still there.
-    const auto tray = [&] { return computer.machine.output("pgrep -U anna -f -- '[-]-tray'"); };
-    const std::string ended = tray();
+    const auto her_tray = [&] { return computer.machine.output("pgrep -U anna -f -- '[-]-tray'"); };
+    const std::string ended = her_tray();
     computer.end(shared_computer_t::anna, "--tray");
-    EXPECT_TRUE(eventually([&] { return tray() != ended && computer.count(computer.anna, "--tray") == 1; }));
+    EXPECT_TRUE(
+        eventually([&] { return her_tray() != ended && computer.count(computer.anna, "--tray") == 1; }));
     computer.turn_to(shared_computer_t::greeter);
     EXPECT_EQ(computer.count(shared_computer_t::greeter, "--tray"), 0);
 }

@@ -2,14 +2,12 @@
 // that of somebody with none. It may come 1.2 times as late.
 
 #include <benchmark/benchmark.h>
-#include <gtk/gtk.h>
 
 #include "ui/main/test_main_window.h"
+#include "ui/toolkit/test_signals.h"
 
 namespace app {
 namespace {
-
-bool is_mapped = false; // by the window manager
 
 class user_t final : public main_window_test_t {
 public:
@@ -22,11 +20,11 @@ public:
     void close() {
         close_window();
         draw();
-        is_mapped = false;
     }
     void open() {
+        signal_count_t mapped("map-event"); // by the window manager
         open_again();
-        while (!is_mapped)
+        while (mapped.value == 0)
             gtk_main_iteration();
         draw();
     }
@@ -42,20 +40,12 @@ private:
 
 void open_window(benchmark::State& state, uint32_t calls) {
     user_t user(calls);
-    const guint signal = g_signal_lookup("map-event", GTK_TYPE_WIDGET);
-    const gulong hook = g_signal_add_emission_hook(
-        signal,
-        0,
-        [](GSignalInvocationHint*, guint, const GValue*, gpointer) -> gboolean { return is_mapped = true; },
-        nullptr,
-        nullptr);
     for (auto _ : state) {
         state.PauseTiming();
         user.close();
         state.ResumeTiming();
         user.open();
     }
-    g_signal_remove_emission_hook(signal, hook);
 }
 BENCHMARK_CAPTURE(open_window, ours, 5000)->Unit(benchmark::kMillisecond)->Repetitions(25);
 BENCHMARK_CAPTURE(open_window, plain, 0)->Unit(benchmark::kMillisecond)->Repetitions(25);

@@ -45,11 +45,10 @@ private:
     friend class bus_waiter_t;
     void wake(bool was_empty) override;
     void run();
+    bool goes_on() const { return !is_ending_ || duties_ > 0; }
 
     GMainContext* const context_;
     GCancellable* const end_;
-    bool goes_on() const { return !is_ending_ || duties_ > 0; }
-
     bool is_ending_ = false;
     uint32_t duties_ = 0;
     uint32_t waiters_ = 0; // the thread ends after the last of them

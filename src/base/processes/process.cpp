@@ -53,7 +53,7 @@ std::vector<gid_t> groups_of(const user_account_t& user) {
 // What the new process does. Another thread may have held any lock when it was forked, so it only makes
 // system calls. Returns where one of them fails.
 void become(const char* path, char* const* arguments, char* const* environment, const user_account_t* user,
-            const std::vector<gid_t>& groups, const program_t& program, pid_t parent = 0) {
+            const std::vector<gid_t>& groups, const program_t& program, pid_t parent) {
     struct sigaction plain {};
     plain.sa_handler = SIG_DFL;
     for (int signal = 1; signal < NSIG; ++signal)
@@ -127,7 +127,7 @@ void process_replace(const program_t& program) {
     const std::vector<char*> arguments = as_vector(program.arguments);
     const string_t& path = program.file.is_empty() ? program.arguments.first() : program.file;
     umask(given_mask);
-    become(path.c_str(), arguments.data(), given_environment(), nullptr, {}, program);
+    become(path.c_str(), arguments.data(), given_environment(), nullptr, {}, program, getppid());
     log_write_l4(log(), "this process can't become %S (%i)", path, errno);
     umask(0);
 }

@@ -29,7 +29,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_size_request>("size-request")
         .connect<&window_t::on_map>("map")
         .connect<&window_t::on_mapped>("map-event")
-        .connect<&window_t::on_unmap>("unmap");
+        .connect<&window_t::let_draw>("unmap");
 }
 
 void window_t::set_content(child_t content) {
@@ -126,9 +126,6 @@ void window_t::on_map() {
 bool window_t::on_mapped(GdkEvent* /*event*/) {
     let_draw();
     return false;
-}
-void window_t::on_unmap() {
-    let_draw();
 }
 void window_t::let_draw() {
     if (std::exchange(waits_for_place_, false))

@@ -52,7 +52,6 @@ private:
     void on_size_request(GtkRequisition* needed);
     void on_map();
     bool on_mapped(GdkEvent* event);
-    void on_unmap();
     void let_draw();
 
     rect_t place_;
