@@ -117,6 +117,7 @@ TEST_F(random_hosts, leave_the_window_in_order) {
         for (uint32_t round = 1; round <= (rounds ? std::strtoul(rounds, nullptr, 10) : 4u); ++round) {
             SCOPED_TRACE(round);
             test_other_host_t& host = call();
+            ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
             random_host_t random(host, round);
             const uint32_t admission = random.number(100), end = random.number(600);
             for (uint32_t step = 0; step < end; ++step) {
