@@ -246,9 +246,10 @@ TEST(message_dialog, keeps_its_buttons_on_a_low_screen) {
     dialog_area_t area(label("Behind"));
     window_t window({.title = "test", .size = {600, 300}}, area);
     window.show();
-    area.show_dialog(message_dialog({.title = "Done"}, text));
     const int32_t desktop_height = gdk_screen_height();
     use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Behind"); // the window manager moves no window up that it is just placing
+        test_windows().thread.send([&] { area.show_dialog(message_dialog({.title = "Done"}, text)); });
         const auto is_whole = [&] {
             const auto ok = desktop.find("OK"), title = desktop.find("Done");
             return ok && title && title->place.top >= 0 && ok->place.bottom <= desktop_height;
