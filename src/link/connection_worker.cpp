@@ -28,6 +28,11 @@ constexpr uint32_t relay_time = 15000;          // ms, for this computer's own l
 constexpr uint32_t heartbeat_interval = 20000;  // ms
 constexpr size_t fingerprint_size = 20;
 
+// Then the notice of that is on its way, behind what the line has brought last.
+bool has_ended(const packet_client_t& line) {
+    return line.state() != packet_client_t::state_t::connected;
+}
+
 bool is_in_own_subnet(ipv4_t address) {
     list_t<network_interface_t> interfaces;
     if (!network_interfaces_enumerate(interfaces))
@@ -129,9 +134,7 @@ result_t connection_worker_t::call_directly(const endpoint_t& who) {
     result_t result = wait_for(*line);
     if (result.is_success())
         result = line->call(number_->number(), direct_.tag);
-    if (result.is_success())
-        begin_directly();
-    return result;
+    return result.is_success() ? begin_directly() : result;
 }
 
 result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_through_relay,
@@ -170,8 +173,7 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
     has_heartbeat_ = lines_.has_heartbeat();
     remote_.is_scam = answer->flags & punch_response_t::is_scam;
     remote_.session_number = answer->first_time;
-    begin_by_relay(peer, answer->tag, answer->addresses, port);
-    return result;
+    return begin_by_relay(peer, answer->tag, answer->addresses, port);
 }
 
 // The port may belong to somebody else by now.
@@ -190,12 +192,10 @@ result_t connection_worker_t::answer(uint32_t number) {
         return answer_by_relay(*call);
     direct_ = {call->direct, call->tag};
     observe(*direct_.line);
-    const result_t result = wait_for(*direct_.line);
-    if (result.is_success()) {
-        call->direct->answer(call->request, vorlix_success, number_->number());
-        begin_directly();
-    }
-    return result;
+    if (const result_t result = wait_for(*direct_.line); !result.is_success())
+        return result;
+    call->direct->answer(call->request, vorlix_success, number_->number());
+    return begin_directly();
 }
 
 result_t connection_worker_t::answer_by_relay(const lines_t::call_t& call) {
@@ -221,8 +221,7 @@ result_t connection_worker_t::answer_by_relay(const lines_t::call_t& call) {
     const uint16_t port = wants_direct ? relay_route_->punched_port() : 0;
     const auto peer = wants_direct ? lines_.to_peer(target.fingerprint) : lines_t::peer_line_t();
     relay_route_->answer(offer, vorlix_success, number_->number(), wants_direct);
-    begin_by_relay(peer, offer.tag, offer.addresses, port);
-    return result_success;
+    return begin_by_relay(peer, offer.tag, offer.addresses, port);
 }
 
 bool connection_worker_t::may_go_directly(const connect_target_t& target) const {
@@ -236,21 +235,27 @@ void connection_worker_t::take_identity(const connect_target_t& target) {
     remote_.address = target.outside_address;
 }
 
-void connection_worker_t::begin_by_relay(const lines_t::peer_line_t& peer, uint16_t tag,
-                                         const array_t<address_entry_t>& addresses, uint16_t port) {
+result_t connection_worker_t::begin_by_relay(const lines_t::peer_line_t& peer, uint16_t tag,
+                                             const array_t<address_entry_t>& addresses, uint16_t port) {
+    if (has_ended(*relay_.line))
+        return result_closed;
     output_ = output_t::relay;
     remote_.way = remote_t::way_t::relay;
     remote_.cipher = cipher_text(*relay_.line->line().channel->packet_stream());
-    if (!peer.route)
-        return;
-    direct_ = {peer.route, tag};
-    observe(*direct_.line);
-    peer.race->add_addresses(addresses, port);
+    if (peer.route) {
+        direct_ = {peer.route, tag};
+        observe(*direct_.line);
+        peer.race->add_addresses(addresses, port);
+    }
+    return result_success;
 }
 
-void connection_worker_t::begin_directly() {
+result_t connection_worker_t::begin_directly() {
+    if (has_ended(*direct_.line))
+        return result_closed;
     has_marker_ = true;
     use_direct_line();
+    return result_success;
 }
 
 void connection_worker_t::use_direct_line() {
@@ -520,7 +525,7 @@ void connection_worker_t::acknowledge() {
 }
 
 void connection_worker_t::on_acknowledgement() {
-    if (output_ != output_t::moving)
+    if (output_ != output_t::moving || has_ended(*direct_.line))
         return;
     move_timer_.cancel();
     use_direct_line();

@@ -60,9 +60,10 @@ private:
     result_t wait_for(packet_client_t& line) const;
     bool may_go_directly(const connect_target_t& target) const;
     void take_identity(const connect_target_t& target);
-    void begin_by_relay(const lines_t::peer_line_t& peer, uint16_t tag,
-                        const array_t<address_entry_t>& addresses, uint16_t port);
-    void begin_directly();
+    // Both fail where the line has ended meanwhile.
+    result_t begin_by_relay(const lines_t::peer_line_t& peer, uint16_t tag,
+                            const array_t<address_entry_t>& addresses, uint16_t port);
+    result_t begin_directly();
     void use_direct_line();
 
     void handle(const fiber::msg_t& message);

@@ -2,8 +2,11 @@
 
 #include "link/lines.h"
 #include "link/listener.h"
+#include "link/open_line.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
+#include "net/test_identity.h"
+#include "relay/packets/all.h"
 
 namespace vorlix {
 namespace {
@@ -118,6 +121,32 @@ TEST(direct_connection, tells_why_it_fails) {
         const auto late = make_ref<connection_t>(bob.node);
         late->accept(1);
         EXPECT_EQ(wait_for_connection(*late), result_invalid_state);
+    });
+}
+
+// Both come at once, so the line is gone before the connection hears of the answer.
+TEST(direct_connection, fails_where_the_line_ends_right_behind_the_answer) {
+    run_in_fiber([] {
+        test_node_t alice;
+        const test_listener_t listener;
+        const test_identity_t identity;
+        const auto connection = call(alice.node, {loopback, listener.port});
+        ref_ptr<packet_stream_t> stream;
+        uint16_t flags = 0;
+        ASSERT_EQ(open_line(listener.accept(), *identity.credentials(), true, flags, stream), result_success);
+        stream->bind_current_loop();
+        const auto channel = make_ref<packet_channel_t>(stream, false);
+        channel->records().add<punch_request_t>();
+        ref_ptr<packet_t> request;
+        ASSERT_EQ(channel->receive_record(request, enough_time), result_success);
+
+        punch_response_t answer;
+        answer.value = request->value;
+        answer.result = vorlix_success;
+        answer.tag = 10;
+        EXPECT_EQ(channel->send(0, answer), result_success);
+        EXPECT_EQ(channel->send(0, login_result_packet_t()), result_success);
+        EXPECT_EQ(wait_for_connection(*connection), result_closed);
     });
 }
 

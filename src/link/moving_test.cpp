@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "link/lines.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
 #include "net/test_network.h"
@@ -144,6 +145,40 @@ TEST_F(moving_connection, survives_the_end_of_the_relay_or_tells_both_ends) {
             world.begin_anew();
         }
         std::printf("%u of %u sessions were completed, %u had moved\n", complete, moves, moved);
+    });
+}
+
+// By a caller who sends both at once, and needs no more than an ID for that.
+TEST_F(moving_connection, stays_where_the_direct_line_ends_right_behind_its_acknowledgement) {
+    run([](world_t& world) {
+        ASSERT_TRUE(comes_online(world.alice.node) && comes_online(world.bob.node));
+        lines_t& lines = world.alice.node.lines();
+        const auto& relay = lines.client();
+        const receivers_t::entry_t own(lines.receivers);
+        const auto peer = lines.to_peer(world.bob.node.client()->identity().fingerprint());
+        const auto request = make_ref<punch_request_t>();
+        request->flags = punch_request_t::wants_addresses;
+        request->peer_id = world.bob.node.client()->id();
+        request->tag = own.number();
+        relay->post_request(request);
+        const auto called = accept(world.bob.node);
+        const auto got = fiber::fiber_wait_for<packet_client_t::request_success_msg_t>(*relay, enough_time);
+        ASSERT_TRUE(got.message);
+        const auto answer =
+            packet_cast<punch_response_t>(got.as<packet_client_t::request_success_msg_t>()->response);
+        peer.race->add_addresses(answer->addresses, 0);
+
+        const auto next_by_relay = [&] {
+            const auto data = fiber::fiber_wait_for<packet_client_t::recv_msg_t>(*relay, enough_time);
+            return data.message ? data.as<packet_client_t::recv_msg_t>()->bytes : blob_t();
+        };
+        ASSERT_EQ(next_by_relay().size(), 1u); // the marker: it moves
+        ASSERT_TRUE(comes_true([&] { return peer.route->state() == packet_client_t::state_t::connected; }));
+        EXPECT_EQ(peer.route->send_blob(answer->tag, std::array<uint8_t, 1>{2}), result_success);
+        EXPECT_EQ(peer.route->send_packet(login_result_packet_t()), result_success);
+        send_text(*called, "hello");
+        EXPECT_GT(next_by_relay().size(), 5u);
+        EXPECT_EQ(called->remote().way, remote_t::way_t::relay);
     });
 }
 

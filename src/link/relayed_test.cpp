@@ -79,6 +79,24 @@ TEST(relayed_connection, waits_for_this_computers_own_line_to_the_relay) {
     });
 }
 
+TEST(relayed_connection, fails_where_the_relay_leaves_right_behind_its_answer) {
+    const scratch_dir_t folder;
+    relay_process_t relay(folder / "relay");
+    run_in_fiber([&] {
+        test_node_t alice(relay.settings()), bob(relay.settings());
+        ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
+        bob.node.take_calls();
+        const auto caller = call(alice.node, id_of(bob.node));
+        const auto called = accept(bob.node);
+        // No fiber runs until both have left, so the caller reads them at once.
+        while (relay.command("heard 11") != "ok")
+            ;
+        EXPECT_EQ(relay.command("to " + std::to_string(alice.node.client()->id()) + " refuse 10"), "ok");
+        EXPECT_EQ(relay.command("heard 11"), "ok");
+        EXPECT_EQ(wait_for_connection(*caller), result_closed);
+    });
+}
+
 TEST(relayed_connection, tells_the_relay_what_becomes_of_it) {
     const scratch_dir_t folder;
     relay_process_t relay(folder / "relay");
