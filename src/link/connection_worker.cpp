@@ -157,6 +157,8 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
         return target.flags & connect_target_t::is_wakeable ? result_client_offline_wakeable
                                                             : result_client_offline;
 
+    if (!lines_.is_open()) // any more: others may end first, while the answer waits here
+        return result_relay_offline;
     relay_route_ = lines_.to_relay(target.addresses);
     relay_ = {relay_route_->client(), number_->number()};
     observe(*relay_.line);

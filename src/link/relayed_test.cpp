@@ -97,6 +97,22 @@ TEST(relayed_connection, fails_where_the_relay_leaves_right_behind_its_answer) {
     });
 }
 
+TEST(relayed_connection, may_be_on_its_way_when_the_lines_are_closed) {
+    const scratch_dir_t folder;
+    relay_process_t relay(folder / "relay");
+    run_in_fiber([&] {
+        test_node_t alice(relay.settings() + "kl.vorlix.listen_socket=0\n"), bob(relay.settings());
+        ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
+        const endpoint_t id = id_of(bob.node);
+        const connection_ptr_t callers[] = {call(alice.node, id), call(alice.node, id), call(alice.node, id)};
+        connect_target_t target;
+        ASSERT_TRUE(alice.node.client()->resolve(id, target).is_success()); // all are answered at once
+        alice.node.suspend();
+        for (const auto& caller : callers)
+            EXPECT_FALSE(wait_for_connection(*caller).is_success());
+    });
+}
+
 TEST(relayed_connection, tells_the_relay_what_becomes_of_it) {
     const scratch_dir_t folder;
     relay_process_t relay(folder / "relay");
