@@ -27,8 +27,8 @@ constexpr int backlog = 128;
 // one end asks for holds in both directions, and costs a hundredth of the line.
 constexpr uint32_t longest_segment = 1220;
 constexpr uint32_t keep_alive_probes = 10;
-constexpr uint32_t linger_ms = 30000; // as long as a peer may be silent
-constexpr uint32_t linger_step_ms = 5;
+constexpr uint32_t linger_ms = 30000;                         // as long as a peer may be silent
+constexpr uint32_t first_linger_ms = 5, last_linger_ms = 500; // between two looks at what has left
 
 // An address and port as the system's calls take them.
 struct socket_address_t {
@@ -78,10 +78,12 @@ bool has_unconfirmed_bytes(int descriptor) {
 }
 
 // False when the other end sends no more.
-bool discard_input(int descriptor) {
+bool discard_input(int descriptor, bool& has_come) {
     ssize_t n = 1;
-    for (int i = 0; i < 64 && n > 0; ++i)
+    for (int i = 0; i < 64 && n > 0; ++i) {
         n = ::recv(descriptor, nullptr, 1 << 20, MSG_TRUNC);
+        has_come |= n > 0;
+    }
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 
@@ -90,9 +92,12 @@ bool discard_input(int descriptor) {
 void close_when_sent(fiber::scheduler_t& scheduler, int descriptor) {
     ::shutdown(descriptor, SHUT_WR);
     fiber::fiber_create(scheduler, [socket = std::make_shared<fd_handle_t>(descriptor)] {
+        uint32_t pause = first_linger_ms;
         for (const deadline_t end(linger_ms); end.left() > 0 && has_unconfirmed_bytes(socket->fd());) {
-            if (!discard_input(socket->fd()) || !fiber::fiber_sleep(linger_step_ms))
+            bool has_come = false;
+            if (!discard_input(socket->fd(), has_come) || !fiber::fiber_sleep(pause))
                 return;
+            pause = has_come ? first_linger_ms : std::min(2 * pause, last_linger_ms);
         }
     });
 }
