@@ -397,6 +397,40 @@ TEST(tunnels, let_a_hostile_viewer_nowhere) {
     });
 }
 
+// He gives up each connection while this computer still tries.
+TEST(tunnels, try_only_so_much_for_a_hostile_viewer) {
+    const plain_socket_t silent, only_caller;
+    const uint16_t port = silent.listen();
+    ASSERT_EQ(::listen(silent.fd(), 0), 0); // nobody else is answered
+    ASSERT_TRUE(only_caller.connect(port));
+    run_in_fiber([&] {
+        tunnel_host_t host;
+        played_viewer_t viewer(host.service.address());
+        viewer.line->records().set<peer::permission_t>();
+        viewer.tell(peer::request_t());
+        const test_process_ptr_t backend = host.service.next_process();
+        admit(*backend);
+        ASSERT_TRUE(viewer.receive<peer::permission_t>());
+        peer::tunnel_config_t rules;
+        rules.config.backward.push(rule(1, port, ""));
+        viewer.tell(rules);
+        ASSERT_TRUE(viewer.receive<peer::tunnel_config_t>());
+
+        peer::tunnel_connect_t connect;
+        connect.port = port;
+        peer::tunnel_close_t close;
+        for (uint64_t number = 1; number <= 1001; ++number) {
+            connect.connection = close.connection = number;
+            viewer.tell(connect);
+            viewer.tell(close);
+        }
+        connect.port = 1; // which he may not, whatever else he does
+        connect.connection = 1002;
+        viewer.tell(connect);
+        EXPECT_EQ(viewer.receive<peer::tunnel_close_t>()->connection, 1001u);
+    });
+}
+
 // --- Whatever happens
 
 // Programs come, send, pause and break off, while rules and rights change and sessions end.

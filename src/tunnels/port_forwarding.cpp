@@ -4,6 +4,7 @@
 #include <cstring>
 #include <deque>
 #include <fstream>
+#include <memory>
 #include <unordered_map>
 
 #include "actor/timer.h"
@@ -23,6 +24,7 @@ constexpr uint32_t tunnel_channel = 6;
 // Both ends of a session may lie on one computer, and a process has files for thousands.
 constexpr size_t most_connections = 1000;
 
+constexpr long most_attempts = 1000; // to connect: they last, though the peer may have given them up
 constexpr uint32_t most_unread_answers = 10000; // by a peer who asks on
 
 // Root may open any port, but does so only for those that every user may open.
@@ -107,6 +109,7 @@ private:
     size_t unwritten_ = 0;
     bool has_no_files_ = false; // for a new connection, until the next second
     uint32_t unread_answers_ = 0;
+    const std::shared_ptr<bool> attempts_ = std::make_shared<bool>(); // which each of them holds
     fiber::timer_t second_;
 };
 
@@ -284,7 +287,8 @@ void port_forwarding_t::on_second() {
 void port_forwarding_t::on_connect(const peer::tunnel_connect_t& record) {
     const uint64_t number = record.connection;
     if (state_ != state_t::running || connections_.contains(number) ||
-        connections_.size() >= most_connections || !config_.allows(record.host, record.port)) {
+        connections_.size() >= most_connections || attempts_.use_count() > most_attempts ||
+        !config_.allows(record.host, record.port)) {
         log_write_l4(log_, "the peer may not connect to %S:%u", record.host.substr(0, 100), record.port);
         unread_answers_ = line_.has_room(tunnel_channel) ? 0 : unread_answers_ + 1;
         if (unread_answers_ > most_unread_answers)
@@ -296,16 +300,20 @@ void port_forwarding_t::on_connect(const peer::tunnel_connect_t& record) {
     if (number >> 32 == half_) // both have drawn the same
         draw_half();
     add(number);
-    fiber::fiber_spawn(
-        [fiber = line_.fiber(), start = starts_, number, host = record.host, port = record.port] {
-            auto socket = make_ref<tcp_socket_t>();
-            const result_t result = host.is_empty() ? socket->connect(loopback, port, connect_ms)
-                                                    : socket->connect_host(host, port, true, connect_ms);
-            socket->unbind_loop();
-            if (!result.is_success())
-                socket = nullptr;
-            fiber->post(make_ref<opened_msg_t>(start, number, std::move(socket)));
-        });
+    fiber::fiber_spawn([fiber = line_.fiber(),
+                        start = starts_,
+                        number,
+                        host = record.host,
+                        port = record.port,
+                        attempt = attempts_] {
+        auto socket = make_ref<tcp_socket_t>();
+        const result_t result = host.is_empty() ? socket->connect(loopback, port, connect_ms)
+                                                : socket->connect_host(host, port, true, connect_ms);
+        socket->unbind_loop();
+        if (!result.is_success())
+            socket = nullptr;
+        fiber->post(make_ref<opened_msg_t>(start, number, std::move(socket)));
+    });
 }
 
 void port_forwarding_t::on_opened(const opened_msg_t& opened) {
