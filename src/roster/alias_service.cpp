@@ -7,13 +7,20 @@ namespace app {
 
 using vorlix::vorlix_client;
 
+namespace {
+
+constexpr size_t max_wishes = 100, max_alias = 1000; // or any user could fill this process's memory
+
+} // namespace
+
 alias_service_t::alias_service_t(service_process_t& process, ipc_record_table_t& table)
     : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
     table.serve<ipc::choose_alias_t>(
         ipc_sender_t::anybody, [this, &process](ipc_port_t& window, const ipc::choose_alias_t& asked) {
-            if (!book_service_t::may_use_own_books(process.processes(), window)) {
+            const bool is_allowed = book_service_t::may_use_own_books(process.processes(), window);
+            if (!is_allowed || wishes_.size() >= max_wishes || asked.alias.length() > max_alias) {
                 ipc::alias_chosen_t refusal;
-                refusal.result = result_disabled;
+                refusal.result = is_allowed ? result_limit_exceeded : result_disabled;
                 return window.send(refusal);
             }
             wishes_.push_back({&window, asked.alias});

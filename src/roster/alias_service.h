@@ -16,8 +16,9 @@ struct choose_alias_t : packet_class_t<choose_alias_t, 47, 0> {
     void fields(record_io_t& io) override { io.string(alias); }
 };
 struct alias_chosen_t : packet_class_t<alias_chosen_t, 48, 0> {
-    // The relay's, or why it hasn't got the request: result_relay_offline, or result_disabled for who may not
-    // choose. With result_timeout and result_closed, nobody knows what it has done.
+    // The relay's, or why it hasn't got the request: result_relay_offline, result_disabled for who may not
+    // choose, or result_limit_exceeded for who asks too much. With result_timeout and result_closed, nobody
+    // knows what it has done.
     result_t result;
     string_t alias; // that this computer has now, whole; "" for none
 

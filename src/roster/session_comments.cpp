@@ -6,6 +6,12 @@ namespace app {
 
 using vorlix::vorlix_client;
 
+namespace {
+
+constexpr uint32_t max_waiting = 100; // for the relay's answer, or any user could fill this process's memory
+
+} // namespace
+
 uint64_t session_number_t::get() const {
     const config_store_t& settings = session_.process().settings;
     return settings.read_bool("kl.ui.comment_session").value_or(true) ? number_.load() : 0;
@@ -27,8 +33,14 @@ session_comments_t::session_comments_t(service_process_t& process, ipc_record_ta
 }
 
 void session_comments_t::run() {
+    uint32_t waiting = 0;
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const comment = msg_cast<comment_msg_t>(*message)) {
+            if (waiting >= max_waiting) {
+                log_write_l4(log_, "one is lost: too many wait");
+                continue;
+            }
+            ++waiting;
             const auto request = make_ref<vorlix::tagged_value_request_t>();
             request->kind = vorlix::tagged_value_request_t::set_comment;
             request->second = comment->session;
@@ -36,7 +48,10 @@ void session_comments_t::run() {
             relay_->post_request(request);
         } else if (const auto* const error =
                        msg_cast<vorlix_client::request_error_msg_t>(*message, *relay_)) {
+            --waiting;
             log_write_l4(log_, "one is lost: %S", error->result.to_string());
+        } else if (msg_cast<vorlix_client::request_success_msg_t>(*message, *relay_)) {
+            --waiting;
         }
     }
 }
