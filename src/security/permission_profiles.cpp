@@ -119,6 +119,15 @@ bool write_value(config_store_t& store, const string_t& key, permission_value_t 
            store.write(layer_id_t::system, key, value == permission_value_t::on ? "1" : "0");
 }
 
+// One text that is none would keep the whole profile off, whatever the user sets.
+void replace_what_is_no_value(config_store_t& store, const string_t& id) {
+    for (const config_entry_t& entry : store.list_keys(profile_setting(id, ""))) {
+        bool value = false;
+        if (entry.name != "pwd" && entry.name != "salt" && !string_parse_bool(entry.value, value))
+            store.write(layer_id_t::system, profile_setting(id, entry.name), "0");
+    }
+}
+
 settings_map_t map_of(config_store_t& store, char_view_t key) {
     return settings_map_t(store, layer_id_t::user, key);
 }
@@ -366,6 +375,7 @@ bool permission_profiles_t::save_flags(char_view_t name, const permission_profil
     if (!id)
         return false;
     const config_batch_t batch(store);
+    replace_what_is_no_value(store, *id);
     return write_value(store, profile_setting(*id, "enabled"), profile.enabled) &&
            write_value(store, profile_setting(*id, "show_in_accept_window"), profile.show_in_accept_window) &&
            write_value(store, profile_setting(*id, "can_switch_profile"), profile.can_switch_profile);

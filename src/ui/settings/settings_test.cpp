@@ -427,6 +427,20 @@ TEST_F(settings, tell_when_the_disk_keeps_who_gets_in) {
     });
 }
 
+TEST_F(settings, switch_a_profile_on_that_holds_no_value) {
+    files.write("system.conf",
+                "@_default.permissions.audio=yes\n"
+                "@_default.changeable_in_accept_window.input=on\n"
+                "@_default.permissions.vpn=1\n");
+    show(security);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Profile enabled");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.permission_profiles._default.permissions.audio=0"));
+        const permission_profile_t profile = permission_profiles_t(*store).get(profile_default);
+        EXPECT_TRUE(profile.is_enabled() && profile.has(permission_id_t::vpn));
+    });
+}
+
 // A service whose clock is ten minutes ahead of this computer's.
 class clock_service_t final : public packet_sender_t {
 public:
