@@ -26,15 +26,14 @@ GtkWidget* cut_text(GtkWidget* item, const string_t& text) {
 GtkWidget* make_item(const menu_item_t& item) {
     if (item.text.is_empty())
         return gtk_separator_menu_item_new();
+    const string_t text = valid_text(item.text);
     if (item.is_on) {
-        GtkWidget* const made =
-            cut_text(gtk_check_menu_item_new_with_label(valid_text(item.text).c_str()), item.text);
+        GtkWidget* const made = cut_text(gtk_check_menu_item_new_with_label(text.c_str()), text);
         gtk_check_menu_item_set_draw_as_radio(GTK_CHECK_MENU_ITEM(made), !item.turn);
         gtk_check_menu_item_set_active(GTK_CHECK_MENU_ITEM(made), item.is_on());
         return made;
     }
-    GtkWidget* const made =
-        cut_text(gtk_image_menu_item_new_with_label(valid_text(item.text).c_str()), item.text);
+    GtkWidget* const made = cut_text(gtk_image_menu_item_new_with_label(text.c_str()), text);
     if (item.drawing) {
         GtkWidget* const image = gtk_image_new_from_pixbuf(to_picture(item.drawing).pixbuf());
         gtk_image_menu_item_set_image(GTK_IMAGE_MENU_ITEM(made), image);

@@ -111,5 +111,22 @@ TEST(menu, does_nothing_that_has_become_impossible) {
     EXPECT_EQ(events, "help ");
 }
 
+TEST(menu, fits_on_the_screen_with_any_name_from_others) {
+    test_windows();
+    std::string shown;
+    for (int i = 0; i < 198; ++i)
+        shown += "\uFFFD";
+    menu_t menu(
+        std::vector<menu_item_t>{{.text = string_t(198, '\xfd')}}); // which begins six bytes, says GLib
+    button_t open("Menu", [&] { menu.show_under(open); });
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, open));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Menu");
+        EXPECT_LT(desktop.wait_for(shown.c_str()).place.width(), test_screen.width);
+        desktop.press("Escape");
+    });
+}
+
 } // namespace
 } // namespace app

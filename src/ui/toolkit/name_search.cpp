@@ -2,6 +2,8 @@
 
 #include <gtk/gtk.h>
 
+#include "ui/toolkit/valid_text.h"
+
 namespace app {
 
 namespace {
@@ -9,7 +11,7 @@ namespace {
 constexpr uint32_t typing_pause_ms = 1000;
 
 string_t folded(const string_t& text) {
-    gchar* const made = g_utf8_casefold(text.c_str(), -1);
+    gchar* const made = g_utf8_casefold(valid_text(text).c_str(), -1);
     const string_t result = made;
     g_free(made);
     return result;
