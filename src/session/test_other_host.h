@@ -62,7 +62,9 @@ public:
             return (record.flags & peer::key_t::release ? "-key " : "key ") + std::to_string(record.key);
         });
         note<peer::pointer_t>(line_->peer, [](const peer::pointer_t& record) {
-            return "wheel " + std::to_string(record.wheel);
+            return record.buttons & peer::pointer_t::left_down ? "button"
+                   : record.buttons & peer::pointer_t::left_up ? "-button"
+                                                               : "wheel " + std::to_string(record.wheel);
         });
         note<peer::ctrl_alt_del_t>(line_->peer,
                                    [](const peer::ctrl_alt_del_t&) { return std::string("ctrl-alt-del"); });

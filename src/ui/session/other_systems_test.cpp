@@ -100,5 +100,35 @@ TEST_F(other_systems_windows, tell_when_a_screenshot_is_lost) {
     });
 }
 
+// He drags something over there, and the monitor goes before he lets go of it.
+TEST_F(other_systems_windows, leave_no_button_down) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const point_t place = {500, 400};
+        desktop.move(place);
+        desktop.hold();
+        EXPECT_TRUE(host.hears("button"));
+        const std::string seen = desktop.pixel(place);
+
+        peer::stream_control_t anew;
+        anew.flags = peer::stream_control_t::reset;
+        anew.number = UINT8_MAX;
+        host.say(anew);
+        peer::format_t other;
+        other.monitor = 1;
+        other.width = other.height = 400;
+        host.say(other);
+        peer::monitors_t monitors;
+        monitors.number = 1;
+        monitors.monitors = {{.width = 100, .height = 100}, {.x = 100, .width = 400, .height = 400}};
+        host.say(monitors);
+        EXPECT_TRUE(eventually([&] { return desktop.pixel(place) != seen; }));
+        desktop.release();
+        EXPECT_TRUE(host.hears("-button"));
+    });
+}
+
 } // namespace
 } // namespace app

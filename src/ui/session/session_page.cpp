@@ -308,6 +308,8 @@ bool session_page_t::on_button(const area_button_t& button) {
         return false;
     const uint32_t press = presses[button.button];
     last_use_ms_ = monotonic_ms();
+    if (!button.is_down && !view_.is_seen()) // there is another picture than when it went down, or none
+        session().input().release();
     send_pointer(button.at, button.is_down ? press : press << 1, 0);
     return true;
 }
