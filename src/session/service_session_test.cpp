@@ -97,6 +97,24 @@ TEST(service_session, shows_the_user_to_whom_he_has_let_in) {
     });
 }
 
+// Windows lay it out, and each line of a chat's log has it.
+TEST(service_session, cuts_what_others_call_themselves) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        ASSERT_TRUE(frontend->receive<local::host_t>());
+        const auto backend = bob.next_process();
+        accept(*backend);
+        ASSERT_TRUE(backend->receive<local::admission_t>());
+        local::backend_ready_t ready;
+        ready.name = string_t(200'000, 'W');
+        backend->send(ready);
+        const auto known = frontend->receive<local::host_t>();
+        ASSERT_TRUE(known);
+        EXPECT_EQ(known->host.name, string_t(256, 'W'));
+    });
+}
+
 TEST(service_session, begins_with_a_password_and_then_without) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n"), carol;
