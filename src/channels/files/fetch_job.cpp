@@ -339,7 +339,8 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
         if (size != answer.data.size() || size > file.block)
             return io_internal_error;
         if (const io_result_t result = file.file.write(answer.data); result != io_ok) {
-            fatal_ = result;
+            if (result != io_invalid_parameter) // which is one file's: it is too large for a stick
+                fatal_ = result;
             return result;
         }
     }

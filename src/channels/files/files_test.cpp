@@ -1,4 +1,7 @@
+#include <sys/resource.h>
 #include <sys/stat.h>
+
+#include <csignal>
 
 #include "channels/files/test_files.h"
 
@@ -416,6 +419,22 @@ TEST_F(files_of_a_session, fail_alone_where_one_cannot_be_read) {
     EXPECT_EQ(ended.done_items, 2u);
     EXPECT_EQ(tree(here()), "a=text c=text");
     host->answer_instead({});
+}
+
+// Many sticks take no file of 4 GB.
+TEST_F(files_of_a_session, fail_alone_where_one_is_too_large) {
+    write(there() / "large", content(3'000'000));
+    write(there() / "small", "text");
+    rlimit before = {};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+    const rlimit low = {.rlim_cur = 1'000'000, .rlim_max = before.rlim_max};
+    const auto old = std::signal(SIGXFSZ, SIG_IGN);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &low), 0);
+    const auto ended = download({"large", "small"});
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, old);
+    EXPECT_EQ(ended.failed_items, 1u);
+    EXPECT_EQ(tree(here()), "small=text");
 }
 
 TEST_F(files_of_a_session, are_asked_about_one_by_one_before_they_are_deleted) {
