@@ -101,6 +101,7 @@ private:
     struct open_file_t {
         leaving_file_t file;
         uint64_t position = 0;
+        uint64_t last_read = 0; // counted
     };
 
     io_result_t open(uint32_t number, leaving_file_t& file) {
@@ -128,11 +129,13 @@ private:
             open_file_t opened;
             if (const io_result_t result = open(block.file, opened.file); result != io_ok)
                 return result;
-            if (open_.size() == most_open)
-                return io_file_busy;
+            if (open_.size() == most_open) // nobody reads on who couldn't store the beginning
+                open_.erase(std::ranges::min_element(
+                    open_, {}, [](const auto& known) { return known.second.last_read; }));
             found = open_.emplace(block.file, std::move(opened)).first;
         }
         open_file_t& from = found->second;
+        from.last_read = ++reads_;
         blob_t bytes;
         if (const io_result_t result = from.file.read(length, bytes); result != io_ok)
             return result;
@@ -158,7 +161,8 @@ private:
     path_tree_t paths_;
     std::shared_ptr<fd_handle_t> base_;
 
-    std::map<uint32_t, open_file_t> open_; // only for the thread that reads
+    std::map<uint32_t, open_file_t> open_; // only for the thread that reads, as the next one
+    uint64_t reads_ = 0;
     disk_thread_t disk_;
 };
 

@@ -437,6 +437,32 @@ TEST_F(files_of_a_session, fail_alone_where_one_is_too_large) {
     EXPECT_EQ(tree(here()), "small=text");
 }
 
+// As from who has no place for names with colons: he reads the beginnings of many files, and no end.
+TEST_F(files_of_a_session, can_be_read_though_many_others_are_left_half_read) {
+    using op_t = peer::file_request_t::op_t;
+    constexpr uint32_t count = 100;
+    for (uint32_t i = 0; i < count; ++i)
+        write(there() / "d" / std::to_string(i), "text");
+    std::atomic<uint32_t> given = 0, refused = 0;
+    viewer->answer_instead([&](const peer::file_request_t& answer) {
+        for (const peer::file_info_t& info : answer.infos) {
+            peer::file_request_t request(op_t::read, 2);
+            request.file = info.id;
+            request.length = 1;
+            if (info.is_file())
+                viewer->say(request);
+        }
+        if (answer.op == op_t::block)
+            ++(answer.result == io_ok ? given : refused);
+    });
+    peer::file_request_t walk(op_t::walk, 1);
+    walk.names = {"d"};
+    viewer->say(walk);
+    EXPECT_TRUE(eventually([&] { return given + refused == count; }));
+    EXPECT_EQ(refused, 0u);
+    viewer->answer_instead({});
+}
+
 TEST_F(files_of_a_session, are_asked_about_one_by_one_before_they_are_deleted) {
     write(there() / "d/a", "1");
     write(there() / "d/b", "2");
