@@ -44,6 +44,12 @@ uint8_t event_of(const peer::transfer_t& transfer) {
     }
 }
 
+array_t<string_t> as_sent(array_t<string_t> names) { // see peer::file_request_t
+    for (string_t& name : names)
+        name.replace_char('\\', '/');
+    return names;
+}
+
 array_t<string_t> sorted(array_t<string_t> names) {
     std::ranges::sort(names);
     return names;
@@ -233,8 +239,8 @@ void files_t::serve_upload(const file_request_t& request) {
         return void(source_.cancel(request.request));
     if (request.op != op_t::walk)
         return log_write_l5(log_, "the host asks for %u", static_cast<uint32_t>(request.op));
-    const auto upload =
-        std::ranges::find_if(uploads_, [&](const upload_t& known) { return known.names == request.names; });
+    const auto upload = std::ranges::find(
+        uploads_, request.names, [](const upload_t& known) { return as_sent(known.names); });
     if (upload == uploads_.end()) {
         log_write_l4(log_, "the host asks for files that he isn't offered");
         return void(line_->send(file_request_t(op_t::walked, request.request, io_access_denied)));

@@ -463,6 +463,15 @@ TEST_F(files_of_a_session, can_be_read_though_many_others_are_left_half_read) {
     viewer->answer_instead({});
 }
 
+// On the way it would become "a/b", which is another one.
+TEST_F(files_of_a_session, come_without_one_that_has_a_backslash) {
+    write(here() / "a\\b", "one");
+    write(here() / "c", "two");
+    const auto done = upload({"a\\b", "c"});
+    EXPECT_EQ(done.failed_items, 1u);
+    EXPECT_EQ(tree(there()), "c=two");
+}
+
 TEST_F(files_of_a_session, are_asked_about_one_by_one_before_they_are_deleted) {
     write(there() / "d/a", "1");
     write(there() / "d/b", "2");
