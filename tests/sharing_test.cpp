@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "desktop/test_bus.h"
 #include "test_relay.h"
 
 // Two people at two computers, with nothing but their screens, keyboards and pointers.
@@ -12,6 +13,21 @@ using sharing = machines_test_t;
 
 constexpr uint32_t anna = test_machine_t::anna;
 constexpr char control[] = "Allow to take control";
+
+// The host works on another desktop than that at the screen, as with VNC.
+TEST_F(sharing, asks_who_has_a_window_open_whoever_is_at_the_screen) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    const child_process_t login_manager =
+        host.machine.run([] { run_login_manager(":0", test_machine_t::ben, "greeter"); });
+    std::string bus;
+    ASSERT_TRUE(eventually([&] { return (bus = read_file(host.machine.file("/tmp/bus"))) != ""; }));
+    const child_process_t window = host.start({"env", "DBUS_SYSTEM_BUS_ADDRESS=" + bus, PROGRAM});
+    viewer.open_window();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+}
 
 TEST_F(sharing, lets_two_people_write_one_text) {
     person_t viewer, host;

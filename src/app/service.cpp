@@ -72,7 +72,8 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     raise_file_limit();
     waitable_t& end = end_signal();
     bus_thread_t bus;
-    follow_login_sessions(bus);
+    if (installation.is_system_wide)
+        follow_login_sessions(bus);
 
     service_socket_t socket(installation.service_folder(installation.is_system_wide),
                             installation.is_system_wide);
@@ -89,6 +90,8 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     config_store_t settings;
     if (!installation.load_settings(role.mode, role.settings, settings))
         return 1;
+    if (!installation.is_system_wide) // only now: the settings would be those of whoever is at the screen
+        follow_login_sessions(bus);
     two_factor_key_migrate(settings);
     settings.save_on(disk);
     if (!socket.open())

@@ -66,4 +66,7 @@ public:
     virtual uint32_t patience_ms() const { return 55000; }
 };
 
+// Whose desktop this service shows. A user's own has only that user's, whoever sits at the screen.
+std::optional<login_session_t> screen_here(const service_process_t& process);
+
 } // namespace app

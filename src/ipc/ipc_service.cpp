@@ -126,7 +126,7 @@ bool ipc_service_t::admit(ipc_port_t& link, const ipc::hello_t& hello, fiber::de
     };
     const bool is_believed =
         !socket_.is_system_wide() || process.user_id == 0 || process.role == role_t::backend;
-    link.process_.login_session = is_believed || is_at_screen() ? hello.login_session : any_session;
+    link.process_.login_session = is_believed || is_at_screen() ? hello.login_session : UINT32_MAX;
     if (!may_be(process) || !wait_for_child(process, deadline) || !has_place(process) || !link.is_watched_)
         return false;
     processes_.push_back(&link);
@@ -192,11 +192,10 @@ void ipc_service_t::remove_child(const process_handle_t& child) {
     children_.erase(child.pid);
 }
 
-ipc_port_t* ipc_service_t::find(ipc::role_t role, uint32_t login_session) const {
+ipc_port_t* ipc_service_t::find(ipc::role_t role, uint32_t user_id) const {
     const auto found = std::ranges::find_if(processes_, [&](const ipc_port_t* link) {
         const ipc_process_t& process = link->process();
-        return process.role == role &&
-               (login_session == any_session || process.login_session == login_session);
+        return process.role == role && (user_id == any_user || process.user_id == user_id);
     });
     return found == processes_.end() ? nullptr : *found;
 }

@@ -85,8 +85,9 @@ public:
 
     // The first links of all processes, in the order in which they said hello.
     const std::vector<ipc_port_t*>& processes() const { return processes_; }
-    static constexpr uint32_t any_session = UINT32_MAX;
-    ipc_port_t* find(ipc::role_t role, uint32_t login_session = any_session) const;
+    // By their user: windows don't know at whose screen they are, and that may change while they are open.
+    static constexpr uint32_t any_user = UINT32_MAX;
+    ipc_port_t* find(ipc::role_t role, uint32_t user_id = any_user) const;
     ipc_port_t* find(const process_handle_t& process) const;
 
     bool may_send(const ipc_process_t& process, ipc_sender_t who) const;

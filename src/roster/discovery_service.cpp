@@ -152,8 +152,8 @@ ipc::neighbour_t discovery_service_t::own() const {
     own.alias = alias_.get();
     own.computer = host_name_short();
     own.system = current_platform();
-    const auto at_screen = active_login_session();
-    const uint32_t user_id = !has_login_manager() ? 0 : at_screen ? at_screen->user_id : UINT32_MAX;
+    const auto screen = screen_here(process_);
+    const uint32_t user_id = !has_login_manager() ? 0 : screen ? screen->user_id : UINT32_MAX;
     const auto user = users_.find(user_id);
     if (user != users_.end()) {
         own.user = user->second.name;

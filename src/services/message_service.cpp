@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "base/processes/login_session.h"
 #include "services/msg_channel.h"
 #include "services/relay_files.h"
 
@@ -89,9 +88,9 @@ void message_service_t::tell(uint32_t channel) {
 }
 
 void message_service_t::open_window() const {
-    const auto screen = process_.is_system_wide() ? active_login_session() : own_login_session();
+    const auto screen = screen_here(process_);
     if (screen && !screen->is_login_screen &&
-        !process_.processes().find(ipc::role_t::message_window, screen->number))
+        !process_.processes().find(ipc::role_t::message_window, screen->user_id))
         process_.start_program(*screen, {"--message-system-app"});
 }
 

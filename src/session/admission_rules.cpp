@@ -1,7 +1,5 @@
 #include "session/admission_rules.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/text/ascii.h"
@@ -101,16 +99,9 @@ interactive_access_t interactive_access(const config_store_t& settings, const ip
         return interactive_access_t::refused;
     if (!screen || screen->is_login_screen)
         return interactive_access_t::needs_user;
-    if (rule == 1 && !processes.find(ipc::role_t::frontend, screen->number))
+    if (rule == 1 && !processes.find(ipc::role_t::frontend, screen->user_id))
         return interactive_access_t::needs_window;
     return interactive_access_t::allowed;
-}
-
-std::optional<login_session_t> screen_here(const service_process_t& process) {
-    auto screen = active_login_session();
-    if (screen && !process.is_system_wide())
-        screen->user_id = getuid();
-    return screen;
 }
 
 bool two_factor_required(const config_store_t& settings, two_factor_way_t way) {

@@ -36,9 +36,6 @@ enum class interactive_access_t {
 interactive_access_t interactive_access(const config_store_t& settings, const ipc_service_t& processes,
                                         const std::optional<login_session_t>& screen);
 
-// Whom a viewer would see. A user's own service only shows that user's desktop, whoever sits at the screen.
-std::optional<login_session_t> screen_here(const service_process_t& process);
-
 // Whether the viewer is also asked for a code. The ways are bits of `kl.security.two_factor_auth_flags`.
 enum two_factor_way_t : uint32_t { password_way = 0, remembered_way = 1, restart_way = 2 };
 bool two_factor_required(const config_store_t& settings, two_factor_way_t way);

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <deque>
 #include <random>
+#include <thread>
 
 #include "actor/test_run.h"
 #include "base/system/clocks.h"
@@ -185,6 +186,24 @@ TEST(service_session, is_refused_by_the_rules) {
         const auto first = dave.call(bob);
         EXPECT_TRUE(first->receive<local::host_t>());
         EXPECT_EQ(dave.call(bob)->result(), "result_outgoing_limit_reached");
+    });
+}
+
+// A window doesn't know the number that the login manager has given its user's login session.
+TEST(service_session, asks_who_has_a_window_open) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = getuid()});
+        test_service_t alice, bob("kl.security.interactive_access=1");
+        std::optional<test_client_t> window;
+        const std::jthread opens([&, folder = bob.folder()] {
+            window.emplace(folder);
+            window->hello(ipc::role_t::frontend);
+        });
+        EXPECT_TRUE(fiber::fiber_wait_for<vorlix::accept_msg_t>(bob.processes()).message);
+        const auto link = bob.processes().accept();
+        EXPECT_TRUE(bob.processes().greet(link));
+        const auto frontend = alice.call(bob);
+        EXPECT_TRUE(bob.next_process());
     });
 }
 

@@ -145,6 +145,7 @@ public:
 
     service_feature_list_t feature_makers = basic_service_features();
     vorlix::endpoint_t address() const { return node_.address(); }
+    string_t folder() const { return node_.folder / "run"; } // of its socket
     uint32_t patience_ms() const override { return patience; }
     uint32_t patience = service_process_t::patience_ms();
     int32_t backend_pid = 0;    // of those that are started
@@ -163,7 +164,7 @@ private:
     }
 
     vorlix::test_node_t node_;
-    service_socket_t socket_{node_.folder / "run", true};
+    service_socket_t socket_{folder(), true};
     std::optional<ipc_service_t> processes_;
     worker_pool_t pool_{2};
     std::deque<std::pair<link_end_t, login_session_t>> started_;
