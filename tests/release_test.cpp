@@ -121,6 +121,16 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
     EXPECT_EQ(network.computer().output("pgrep -f next-[v]ersion"), "");
 }
 
+TEST_F(release, leaves_a_program_alone_that_somebody_has_just_installed) {
+    network_t network;
+    network.start_service();
+    network.offer("cp good relay/files/next");
+    network.computer().output("cd /run/program; cp -p kelvane new; mv new kelvane");
+    network.ask_for_update();
+    EXPECT_TRUE(eventually([&] { return network.state() == "4"; }));
+    EXPECT_EQ(network.computer().output("ls /run/program"), "kelvane\n");
+}
+
 TEST_F(release, needs_room_and_gives_it_back) {
     network_t network;
     network.computer().output("mount -t tmpfs -o mode=755 none /mnt; cp -p /run/program/kelvane /mnt; "

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "actor/run_on.h"
 #include "base/bytes/encodings.h"
@@ -208,8 +209,11 @@ bool updater_t::runs_here() const {
     return status == 0;
 }
 
+// Where somebody has just put another program in its place, that one updates itself, once it is started.
 bool updater_t::can_install() const {
-    return !key_.get().is_empty() && getuid() == 0 && belongs_to_root_alone(program_);
+    std::error_code is_gone;
+    return !key_.get().is_empty() && getuid() == 0 && belongs_to_root_alone(program_) &&
+           std::filesystem::equivalent(program_.c_str(), "/proc/self/exe", is_gone);
 }
 
 bool updater_t::is_busy() const {
