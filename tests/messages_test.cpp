@@ -1,4 +1,8 @@
+#include "relay/packets/notices.h"
+#include "relay/test_relay.h"
+#include "services/message_records.h"
 #include "test_relay.h"
+#include "test_window.h"
 
 // What the relay has to say reaches a person who does something else.
 namespace app {
@@ -43,6 +47,33 @@ TEST_F(relay_messages, open_a_window_that_leaves_the_keyboard_alone) {
     EXPECT_TRUE(eventually([&] { return events().find("evt_decline") != std::string::npos; })) << events();
     EXPECT_NE(events().find("evt_show"), std::string::npos) << events();
     EXPECT_EQ(events().find("telemetry"), std::string::npos) << events();
+}
+
+// Else any user could fill the service's memory while the relay can't be reached.
+TEST_F(relay_messages, are_not_asked_for_by_windows_that_have_gone) {
+    struct computer_t : test_window_t {
+        using test_window_t::disconnect;
+        using test_window_t::test_window_t;
+    };
+    log_nowhere();
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    kill(relay.pid(), SIGSTOP);
+    computer_t computer(relay.settings());
+    int windows = 0;
+    computer.service.on_service(&windows, [&] { ++windows; });
+    EXPECT_TRUE(computer.comes_true([&] { return windows == 1; }));
+    computer.service.send(ipc::message_request_t());
+    computer.disconnect();
+    kill(relay.pid(), SIGCONT);
+
+    EXPECT_TRUE(computer.comes_true([&] { // by the next one
+        computer.service.send(ipc::client_event_t());
+        return !read_file(folder / "relay/events").empty();
+    }));
+    const uint32_t question = vorlix::account_request_t::packet_info.type;
+    EXPECT_EQ(relay.command("heard " + std::to_string(question)), "no");
+    computer.service.forget(&windows);
 }
 
 } // namespace

@@ -93,6 +93,7 @@ public:
     // The calling fiber gets one of the two messages with the number that this returns. Whether a request
     // can be sent at all, it hears at once, connected or not.
     uint32_t post_request(ref_ptr<packet_t> request, const blob_t& token = {});
+    void drop_request(uint32_t id); // nobody waits for its answer any more
 
     // What needs no answer. A packet that is too long gives result_limit_exceeded; without a connection,
     // sending gives result_closed, and what is queued waits for the next one.
@@ -193,7 +194,6 @@ private:
 
     result_t request_any(const ref_ptr<packet_t>& request, ref_ptr<packet_t>& response, deadline_t deadline,
                          const blob_t& token);
-    void drop_request(uint32_t id);
     blob_t token_for(const packet_t& packet, const blob_t& token) const;
     result_t check_length(const packet_t& packet, const blob_t& token) const;
     void send_requests();

@@ -23,7 +23,12 @@ message_service_t::message_service_t(service_process_t& process, ipc_record_tabl
         ipc_sender_t::anybody,
         [this](ipc_port_t& /*window*/, const ipc::client_event_t& event) { events_.report(*relay_, event); });
     table.on_gone([this](const ipc_port_t& window) {
-        std::erase_if(questions_, [&](const question_t& each) { return each.window == &window; });
+        std::erase_if(questions_, [&](const question_t& each) {
+            if (each.window != &window)
+                return false;
+            relay_->drop_request(each.id);
+            return true;
+        });
     });
 }
 
@@ -31,8 +36,10 @@ void message_service_t::run() {
     relay_->subscribe<vorlix::motd_packet_t>(ref_ptr<fiber::fiber_t>(&fiber::calling_fiber()));
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const asked = msg_cast<asked_msg_t>(*message)) {
-            questions_.push_back(
-                {relay_->post_request(asked->request), asked->window, asked->request->channel});
+            const auto& there = process_.processes().processes();
+            if (std::ranges::find(there, asked->window.get()) != there.end()) // it may have gone
+                questions_.push_back(
+                    {relay_->post_request(asked->request), asked->window, asked->request->channel});
         } else if (const auto* const success =
                        msg_cast<vorlix_client::request_success_msg_t>(*message, *relay_)) {
             const auto response = packet_cast<account_response_t>(success->response);
