@@ -40,6 +40,13 @@ public:
     }
 
     void log_in(uint32_t user) {
+        begin_session(user);
+        start(user, {"sleep", "100000"});
+        if (machine.output("ls /etc/xdg/autostart") != "")
+            start(user, {PROGRAM, "--tray"});
+        turn_to(user);
+    }
+    void begin_session(uint32_t user) { // nothing runs there yet
         sessions_[user] = std::to_string(++count_);
         manage(
             "/org/freedesktop/login1",
@@ -49,10 +56,6 @@ public:
                 ", objectpath '/x')>, 'Name': <'-'>, 'Seat': <('seat0', objectpath '/')>, 'Id': <'" +
                 sessions_[user] + "'>, 'Service': <'gdm-password'>, 'TTY': <''>, 'Type': <'x11'>, " +
                 "'Class': <'user'>, 'Display': <'" + display(user) + "'>}\" '@a(ssss) []'");
-        start(user, {"sleep", "100000"});
-        if (machine.output("ls /etc/xdg/autostart") != "")
-            start(user, {PROGRAM, "--tray"});
-        turn_to(user);
     }
     void log_out(uint32_t user) {
         machine.output("pkill -KILL -U " + std::to_string(user));
@@ -200,7 +203,11 @@ TEST_F(tray, is_one_on_each_desktop_with_a_window) {
     const auto has = [&](uint32_t user, int count) {
         return eventually([&] { return computer.count(user, "--tray") == count; });
     };
-    computer.log_in(shared_computer_t::anna);
+    computer.begin_session(shared_computer_t::anna);
+    computer.turn_to(shared_computer_t::anna);
+    sleep_ms(1500); // a tray that comes before her desktop doesn't know her language
+    EXPECT_EQ(computer.count(shared_computer_t::anna, "--tray"), 0);
+    computer.start(shared_computer_t::anna, {"sleep", "100000"});
     EXPECT_TRUE(has(shared_computer_t::anna, 1));
     computer.start(shared_computer_t::anna, {PROGRAM, "--frontend"});
     EXPECT_TRUE(eventually([&] { return computer.count(shared_computer_t::anna, "--frontend") == 1; }));

@@ -95,12 +95,8 @@ void trays_t::run() {
 }
 
 std::optional<trays_t::desktop_t> trays_t::desktop_at(const login_session_t& screen) {
-    if (screen.is_login_screen || !can_have_tray(screen.user_id))
-        return {};
-    auto display = local_display(screen.display);
-    if (!display) // not every login manager tells
-        fiber::fiber_run_on(workers_,
-                            [&] { display = local_display(login_session_environment(screen)["DISPLAY"]); });
+    std::optional<uint32_t> display;
+    fiber::fiber_run_on(workers_, [&] { display = local_display(login_session_display(screen)); });
     return display ? std::optional(desktop_t{screen.user_id, *display}) : std::nullopt;
 }
 
@@ -112,7 +108,8 @@ bool trays_t::has_tray(const desktop_t& desktop) const {
 
 bool trays_t::look() {
     const auto screen = is_system_wide_ ? active_login_session() : std::nullopt;
-    const auto at_screen = screen ? desktop_at(*screen) : std::nullopt;
+    const bool has_user = screen && !screen->is_login_screen && can_have_tray(screen->user_id);
+    const auto at_screen = has_user ? desktop_at(*screen) : std::nullopt;
     std::map<desktop_t, ipc_process_t> wanted; // by which of its processes
     for (const auto& [pid, process] : here_) {
         if (process.process.role != role_t::control)
@@ -127,7 +124,7 @@ bool trays_t::look() {
     std::erase_if(unwanted_, [&](const desktop_t& desktop) { return !wanted.contains(desktop); });
     std::erase_if(started_, [&](const auto& tray) { return !backends_.launcher().is_alive(tray.second); });
 
-    bool is_done = true;
+    bool is_done = !has_user || at_screen; // who has just logged in has no desktop yet
     for (const auto& [desktop, process] : wanted) {
         if (unwanted_.contains(desktop) || has_tray(desktop))
             continue;

@@ -41,8 +41,8 @@ private:
 
     void run();
     void look_soon();
-    bool look(); // false where one is still to come
-    std::optional<desktop_t> desktop_at(const login_session_t& screen);
+    bool look();                                                        // false where one is still to come
+    std::optional<desktop_t> desktop_at(const login_session_t& screen); // nothing while there is none
     bool has_tray(const desktop_t& desktop) const;
     void quit(const ipc_port_t& tray);
 

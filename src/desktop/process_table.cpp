@@ -151,6 +151,38 @@ environment_t vote(const std::vector<std::string_view>& environments) {
     return result;
 }
 
+// What the session's programs have at its own display, else at the one with most of them.
+environment_t environment_of_programs(const login_session_t& session) {
+    std::deque<std::string> texts;
+    std::map<std::string_view, std::vector<std::string_view>> displays;
+    size_t kept = 0;
+    std::string buffer;
+    for_each_process([&](int proc, const char* number) {
+        struct stat about {};
+        const std::string path = std::string(number) + "/environ";
+        if (fstatat(proc, path.c_str(), &about, 0) != 0 || about.st_uid != session.user_id)
+            return;
+        const std::string_view read = read_file_at(proc, path.c_str(), buffer);
+        kept += read.size();
+        if (kept > largest_session)
+            return;
+        if ((!session.seat.is_empty() || !session.id.is_empty()) &&
+            (variable_of(read, "XDG_SEAT") != session.seat.view() ||
+             variable_of(read, "XDG_SESSION_ID") != session.id.view()))
+            return;
+        const std::string_view text = texts.emplace_back(read);
+        displays[variable_of(text, "DISPLAY")].push_back(text);
+    });
+
+    auto display = displays.find(session.display);
+    if (display == displays.end() || session.display.is_empty())
+        display = std::ranges::max_element(displays, [](const auto& a, const auto& b) {
+            return std::pair(!a.first.empty(), a.second.size()) <
+                   std::pair(!b.first.empty(), b.second.size());
+        });
+    return display == displays.end() ? environment_t() : vote(display->second);
+}
+
 } // namespace
 
 std::vector<process_info_t> list_processes(uint32_t user_id) {
@@ -192,38 +224,7 @@ std::optional<uint32_t> local_display(char_view_t display) {
 }
 
 environment_t login_session_environment(const login_session_t& session) {
-    // The programs of the session, by the display at which they run.
-    std::deque<std::string> texts;
-    std::map<std::string_view, std::vector<std::string_view>> displays;
-    size_t kept = 0;
-    std::string buffer;
-    for_each_process([&](int proc, const char* number) {
-        struct stat about {};
-        const std::string path = std::string(number) + "/environ";
-        if (fstatat(proc, path.c_str(), &about, 0) != 0 || about.st_uid != session.user_id)
-            return;
-        const std::string_view read = read_file_at(proc, path.c_str(), buffer);
-        kept += read.size();
-        if (kept > largest_session)
-            return;
-        if ((!session.seat.is_empty() || !session.id.is_empty()) &&
-            (variable_of(read, "XDG_SEAT") != session.seat.view() ||
-             variable_of(read, "XDG_SESSION_ID") != session.id.view()))
-            return;
-        const std::string_view text = texts.emplace_back(read);
-        displays[variable_of(text, "DISPLAY")].push_back(text);
-    });
-
-    // The session's own, else the one with most programs.
-    auto display = displays.find(session.display);
-    if (display == displays.end() || session.display.is_empty())
-        display = std::ranges::max_element(displays, [](const auto& a, const auto& b) {
-            return std::pair(!a.first.empty(), a.second.size()) <
-                   std::pair(!b.first.empty(), b.second.size());
-        });
-    environment_t environment;
-    if (display != displays.end())
-        environment = vote(display->second);
+    environment_t environment = environment_of_programs(session);
 
     string_t& shown_at = environment["DISPLAY"];
     if (shown_at.is_empty())
@@ -238,6 +239,13 @@ environment_t login_session_environment(const login_session_t& session) {
     if (authority.is_empty())
         environment.erase("XAUTHORITY");
     return environment;
+}
+
+string_t login_session_display(const login_session_t& session) {
+    const bool may_be_early = !session.id.is_empty() && !session.is_login_screen;
+    if (!session.display.is_empty() && !may_be_early)
+        return session.display;
+    return environment_of_programs(session)["DISPLAY"];
 }
 
 } // namespace app

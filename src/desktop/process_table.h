@@ -37,4 +37,8 @@ std::optional<uint32_t> local_display(char_view_t display);
 // the session's programs have.
 environment_t login_session_environment(const login_session_t& session);
 
+// Where the session's programs are shown; "" while there are none. logind tells of who logs in, and maybe of
+// his display, some time before anything can be shown to him, and before anybody knows his language.
+string_t login_session_display(const login_session_t& session);
+
 } // namespace app

@@ -2,8 +2,10 @@
 
 #include <csignal>
 
+#include "actor/run_on.h"
 #include "base/text/format.h"
 #include "desktop/login_manager.h"
+#include "desktop/process_table.h"
 #include "net/channel_stream.h"
 #include "protocol/peer/channels.h"
 #include "security/rights.h"
@@ -21,7 +23,7 @@ constexpr uint32_t login_ms = 600000;
 constexpr uint32_t most_answers = 3;
 constexpr uint32_t asked_back_ms = 10000; // later, the user has turned to something else
 
-constexpr uint32_t nobody_ms = 30000;     // until somebody is at the screen again
+constexpr uint32_t nobody_ms = 30000;     // until somebody is at the screen again, and has a desktop
 constexpr uint32_t latest_news_ms = 5000; // so late a login manager tells that a login session has ended
 constexpr uint32_t look_ms = 250;
 constexpr uint32_t most_deaths = 2;
@@ -298,6 +300,7 @@ void host_end_t::open_backend() {
 ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
     const auto none = [](result_t why) { return make_ref<process_msg_t>(nullptr, why); };
     const fiber::deadline_t patience(nobody_ms), patience_for_login(login_ms);
+    fiber::deadline_t patience_for_desktop(nobody_ms);
     const uint32_t unrest_ms = has_login_manager() ? latest_news_ms : 1;
     fiber::deadline_t unrest(unrest_ms);
     do {
@@ -307,8 +310,10 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
                 return none(tramix_ipc_error);
             continue;
         }
-        if (!screen_ || screen_->number != screen->number)
+        if (!screen_ || screen_->number != screen->number) {
             deaths_ = 0;
+            patience_for_desktop = nobody_ms;
+        }
         screen_ = screen;
         const auto access = interactive_access(process_.settings(), process_.processes(), screen);
         if (!may_see(*screen) && access != interactive_access_t::allowed) {
@@ -322,6 +327,18 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
         }
         if (!screen->is_x11)
             return none(display_server_not_supported);
+        // A backend that comes before the desktop finds no X server, or has neither language nor sound.
+        if (process_.is_system_wide() && !screen->id.is_empty() && patience_for_desktop.left() > 0) {
+            bool has_desktop = false, is_to_end = false;
+            fiber::fiber_run_on(
+                process_.workers(),
+                [&] { has_desktop = !login_session_display(*screen).is_empty(); },
+                &is_to_end);
+            if (is_to_end)
+                break;
+            if (!has_desktop)
+                continue;
+        }
         if (deaths_ < most_deaths) {
             if (auto link = process_.open_backend(*screen, process_.patience_ms()))
                 return make_ref<process_msg_t>(std::move(link), result_success);

@@ -8,6 +8,7 @@
 
 #include "actor/test_run.h"
 #include "base/system/clocks.h"
+#include "base/test_desktop.h"
 #include "protocol/record_bytes.h"
 #include "relay/test_relay.h"
 #include "security/rights.h"
@@ -456,6 +457,24 @@ TEST(service_session, moves_to_the_next_login_session) {
             send_forward(*session.backend, "!picture");
             EXPECT_EQ(receive_forward(*session.frontend), "!picture");
         }
+    });
+}
+
+// logind tells of him, and of his display, before his X server is there.
+TEST(service_session, waits_for_the_desktop_of_who_has_just_logged_in) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = getuid()});
+        test_service_t alice, bob;
+        accepted_session_t session(alice, bob);
+        const std::string id = std::to_string(getpid());
+        login_session_set(login_session_t{
+            .number = 6, .user_id = getuid(), .display = ":0", .seat = "seat0", .id = id.c_str()});
+        session.backend = nullptr;
+        EXPECT_FALSE(bob.next_process(300));
+        const child_process_t program =
+            start_program({.arguments = {"sleep", "1000"},
+                           .environment = {"DISPLAY=:0", "XDG_SEAT=seat0", "XDG_SESSION_ID=" + id}});
+        EXPECT_TRUE(bob.next_process());
     });
 }
 
