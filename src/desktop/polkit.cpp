@@ -1,5 +1,7 @@
 #include "desktop/polkit.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "base/errors/log.h"
@@ -62,8 +64,25 @@ bus_task_t<string_t> find_action(bus_thread_t& bus, GDBusConnection* connection,
     co_return found;
 }
 
+// What this service has started belongs to the service, and for polkit to no login session: who sits at the
+// screen would have no rights there, and nobody could ask him for a password. So another program of his
+// stands for it, one that his session has started.
+process_info_t subject_for(const process_info_t& process) {
+    const auto screen = active_login_session();
+    if (!screen || screen->id.is_empty() || screen->user_id != process.user_id ||
+        control_group(process.pid) != control_group(getpid()))
+        return process;
+    const string_t session = "/session-" + screen->id + ".scope";
+    for (const process_info_t& other : list_processes(process.user_id)) {
+        if (control_group(other.pid).find(session) != string_t::not_found)
+            return other;
+    }
+    return process;
+}
+
 bus_task_t<polkit_answer_t> check(bus_thread_t& bus, GDBusConnection* connection,
-                                  const process_info_t& process, const string_t& action) {
+                                  const process_info_t& asking, const string_t& action) {
+    const process_info_t process = subject_for(asking);
     GVariantBuilder subject;
     g_variant_builder_init(&subject, G_VARIANT_TYPE("a{sv}"));
     g_variant_builder_add(&subject, "{sv}", "pid", g_variant_new_uint32(process.pid));

@@ -1,9 +1,11 @@
 #include "desktop/polkit.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <atomic>
 #include <future>
+#include <thread>
 
 #include "desktop/login_manager.h"
 #include "desktop/test_bus.h"
@@ -154,6 +156,61 @@ TEST_F(polkit, keeps_nobody_waiting_while_the_user_is_asked) {
     }
     EXPECT_EQ(answer.get(), polkit_answer_t::refused) << "the thread has ended";
     g_dbus_connection_remove_filter(bus.connection(), filter);
+}
+
+// polkit has no rights for a process that belongs to no login session, and asks nobody there.
+TEST(polkit_subject, is_in_the_session_of_who_sits_there) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "only root can have another /proc";
+    constexpr char name[] = "org.freedesktop.PolicyKit1", path[] = "/org/freedesktop/PolicyKit1/Authority",
+                   interface[] = "org.freedesktop.PolicyKit1.Authority";
+    const test_bus_t bus;
+    const test_service_t authority(bus, name, path, {name, path, interface});
+    authority.add_method(path,
+                         interface,
+                         "CheckAuthorization",
+                         "(sa{sv})sa{ss}us",
+                         "(bba{ss})",
+                         "ret = (args[1] == 'test.%d' % args[0][1]['pid'], False, {})");
+    constexpr uint32_t anna = 1001, ben = 1002;
+    login_session_set(login_session_t{.number = 1, .user_id = anna, .id = "3"});
+    std::thread([&] { // it and its own threads have another /proc
+        ASSERT_EQ(unshare(CLONE_NEWNS), 0);
+        ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+        ASSERT_EQ(mount("none", "/proc", "tmpfs", 0, nullptr), 0);
+        const struct {
+            int pid;
+            uint32_t user;
+            const char* control_group;
+            int subject;
+        } processes[] = {
+            {getpid(), 0, "/system.slice/own.service", getpid()},
+            {2, anna, "/system.slice/own.service", 3},
+            {3, anna, "/user.slice/user-1001.slice/session-3.scope", 3},
+            {4, anna, "/user.slice/user-1001.slice/session-4.scope", 4}, // a remote shell
+            {5, ben, "/system.slice/own.service", 5},
+            {6, ben, "/user.slice/user-1002.slice/session-5.scope", 6},
+        };
+        for (const auto& process : processes) {
+            const std::string folder = "/proc/" + std::to_string(process.pid);
+            std::filesystem::create_directory(folder);
+            write_file(folder + "/status", "Name:\tx\nUid:\t" + std::to_string(process.user) + "\n");
+            write_file(folder + "/cmdline", "x");
+            write_file(folder + "/stat", "1 (x) S 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1 1");
+            write_file(folder + "/cgroup", std::string("0::") + process.control_group + "\n");
+        }
+        bus_thread_t thread;
+        for (const auto& process : processes) {
+            std::promise<polkit_answer_t> answer;
+            ask_polkit_about(thread,
+                             *find_process(process.pid),
+                             string_format("test.%i", process.subject),
+                             [&answer](polkit_answer_t given) { answer.set_value(given); });
+            EXPECT_EQ(answer.get_future().get(), polkit_answer_t::allowed) << process.pid;
+        }
+    })
+        .join();
+    login_session_set(own_login_session());
 }
 
 } // namespace

@@ -199,6 +199,11 @@ std::optional<process_info_t> find_process(int32_t pid) {
     return read_process(proc.fd(), std::to_string(pid).c_str());
 }
 
+string_t control_group(int32_t pid) {
+    std::string buffer;
+    return read_file_at(AT_FDCWD, ("/proc/" + std::to_string(pid) + "/cgroup").c_str(), buffer);
+}
+
 environment_t process_environment(int32_t pid, uint32_t user_id) {
     const fd_handle_t process(
         open(("/proc/" + std::to_string(pid)).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));

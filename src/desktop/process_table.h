@@ -24,6 +24,7 @@ struct process_info_t {
 // Kernel threads are left out, and for others than root what doesn't belong to them may lack its path.
 std::vector<process_info_t> list_processes(uint32_t user_id);
 std::optional<process_info_t> find_process(int32_t pid);
+string_t control_group(int32_t pid); // by which systemd knows its service or login session
 
 using environment_t = std::map<string_t, string_t, std::less<>>;
 // Empty where we may not read it, and where the process has meanwhile become another user's.
