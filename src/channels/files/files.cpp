@@ -96,8 +96,9 @@ std::unique_ptr<session_feature_t> make_host_files(feature_session_t& session) {
 
 void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
     const bool is_upload = &from == here_.get();
-    port_->post([this, is_upload, names, here = here_->folder(), is_moving = there_->is_opening()] {
+    port_->post([this, is_upload, names, here = here_->folder(), is_opening = there_->is_opening()] {
         const kind_t kind = is_upload ? kind_t::send : kind_t::receive;
+        const bool is_moving = is_opening || (line_ && !there_->has_folder());
         if (!line_ || is_moving || (is_upload && !lets_upload_))
             return refuse(kind, is_moving ? io_file_busy : line_ ? io_not_implemented : io_unknown_error);
         if (!is_upload)
@@ -113,9 +114,10 @@ void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
 
 void files_t::remove(const file_system_t& in, const array_t<string_t>& names) {
     const bool is_here = &in == here_.get();
-    port_->post([this, is_here, names, here = here_->folder(), is_moving = there_->is_opening()] {
+    port_->post([this, is_here, names, here = here_->folder(), is_opening = there_->is_opening()] {
         if (is_here)
             return remove_here(here, names);
+        const bool is_moving = is_opening || (line_ && !there_->has_folder());
         if (!line_ || is_moving)
             return refuse(kind_t::remove, is_moving ? io_file_busy : io_unknown_error);
         file_request_t request(op_t::remove, next_request_++);

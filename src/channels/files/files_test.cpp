@@ -566,6 +566,40 @@ TEST_F(files_of_a_session, are_listed_and_followed_on_both_computers) {
     }
 }
 
+// His window shows the folder of before, and has still to open it there again. The new host begins at home,
+// so these names are such that nobody has there.
+TEST_F(files_of_a_session, go_nowhere_while_a_new_host_is_in_another_folder) {
+    write(here() / "sent by a test", "text");
+    write(there() / "wanted by a test", "text");
+    cut();
+    connect();
+    EXPECT_EQ(upload({"sent by a test"}).error, io_file_busy);
+    EXPECT_EQ(download({"wanted by a test"}).error, io_file_busy);
+    EXPECT_EQ(remove({"wanted by a test"}).error, io_file_busy);
+    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    EXPECT_EQ(upload({"sent by a test"}).state, state_t::done);
+    EXPECT_EQ(tree(there()), "sent by a test=text wanted by a test=text");
+}
+
+TEST_F(files_of_a_session, are_followed_after_a_wrong_path) {
+    std::atomic<bool> is_listed = false, is_added = false, is_lost = false;
+    file_call_t call;
+    on_ui([&](files_t& files) {
+        call = files.there().list("", [&](const folder_news_t& news) {
+            is_added = is_added || !news.added.empty();
+            is_listed = is_listed || news.result == io_ok;
+            is_lost = is_lost || news.result == io_unknown_error;
+        });
+    });
+    EXPECT_TRUE(eventually([&] { return is_listed.load(); }));
+    EXPECT_EQ(open(viewer->files->there(), "missing"), io_no_such_directory);
+    write(there() / "new", "text");
+    EXPECT_TRUE(eventually([&] { return is_added.load(); }));
+    cut();
+    EXPECT_TRUE(eventually([&] { return is_lost.load(); })) << "or no window would open the folder again";
+    on_ui([&](files_t&) { call = nullptr; });
+}
+
 TEST_F(files_of_a_session, are_found_under_what_is_typed) {
     fs::create_directories(here() / "a*");
     fs::create_directories(here() / "abc");

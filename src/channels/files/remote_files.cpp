@@ -54,7 +54,8 @@ file_call_t remote_files_t::open_with(const request_ptr_t& request, on_folder_t 
     const auto call = std::make_shared<on_folder_t>(std::move(then));
     is_opening_ = true;
     ask(request, [this, number = ++opened_, weak = std::weak_ptr(call)](const file_request_t& answer) {
-        listing_.reset(); // that of the folder before
+        if (answer.result == io_ok)
+            listing_.reset(); // that of the folder before
         ui_->post([this, number, weak, result = static_cast<io_result_t>(answer.result), path = answer.path] {
             on_opened(number, weak, result, path);
         });
@@ -167,7 +168,7 @@ void remote_files_t::ask(const request_ptr_t& request, take_t take) {
 
 void remote_files_t::send(const asked_t& asked) {
     const bool waits = asked.request->op == op_t::open || asked.request->op == op_t::open_place;
-    if (line_ && line_->send(std::move(*asked.request)))
+    if (line_ && (waits || has_folder_) && line_->send(std::move(*asked.request)))
         asked_[asked.request->request] = asked;
     else if (waits && !has_ended_)
         waiting_.push_back(asked);
@@ -182,6 +183,7 @@ void remote_files_t::fail(const asked_t& asked) {
 
 void remote_files_t::set_line(file_line_ptr_t line) {
     line_ = std::move(line);
+    has_folder_ = false; // a new process there begins in the home folder
     for (const auto& [number, asked] : std::exchange(asked_, {}))
         fail(asked);
     if (const auto listing = std::exchange(listing_, {}))
@@ -203,6 +205,7 @@ bool remote_files_t::take(const file_request_t& answer) {
     const auto found = asked_.find(answer.request);
     if (found == asked_.end())
         return false;
+    has_folder_ |= answer.op == op_t::opened && answer.result == io_ok;
     const bool is_last = answer.result != io_async_operation;
     const take_t take = found->second.take;
     if (is_last)

@@ -29,8 +29,9 @@ public:
     bool is_opening() const { return is_opening_; }
 
     // On the session's strand
-    void set_line(file_line_ptr_t line); // none: the other end is gone
-    void end_session();                  // and won't come back
+    bool has_folder() const { return has_folder_; } // else the host is in one that nobody has opened
+    void set_line(file_line_ptr_t line);            // none: the other end is gone
+    void end_session();                             // and won't come back
     bool take(const peer::file_request_t& answer);
     void take(const peer::file_notice_t& news);
 
@@ -62,6 +63,7 @@ private:
     file_line_ptr_t line_;
     std::map<uint32_t, asked_t> asked_;
     std::vector<asked_t> waiting_;
+    bool has_folder_ = false; // one has been opened since the line is there
     bool has_ended_ = false;
     struct listing_t {
         file_answer_t<const folder_news_t&> answer;
