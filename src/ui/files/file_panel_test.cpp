@@ -12,6 +12,31 @@
 namespace app {
 namespace {
 
+// As another computer's after a hasty user: "sub" was open there before he left it for one that can't be
+// opened.
+class hasty_files_t final : public file_system_t {
+public:
+    file_call_t open(const string_t& path, on_folder_t then) override {
+        return files.open(path, [is_hasty = path.ends_with("/sub"), then](auto result, const auto& folder) {
+            then(is_hasty ? io_access_denied : result, folder);
+        });
+    }
+    file_call_t open_place(file_place_t place, on_folder_t then) override {
+        return files.open_place(place, std::move(then));
+    }
+    file_call_t list(const string_t& pattern, on_news_t tell) override {
+        return files.list(pattern, std::move(tell));
+    }
+    file_call_t make_folder(const string_t& /*name*/, on_result_t /*then*/) override { return {}; }
+    file_call_t rename(const string_t& /*old_name*/, const string_t& /*new_name*/,
+                       on_result_t /*then*/) override {
+        return {};
+    }
+    file_call_t measure(const array_t<string_t>& /*names*/, on_sum_t /*tell*/) override { return {}; }
+
+    local_files_t files{test_windows().thread};
+};
+
 // A panel in a window of its own, beside a real folder.
 class file_panel : public testing::Test {
 protected:
@@ -26,8 +51,9 @@ protected:
     std::string path(const std::string& name) const { return (folder_ / name.c_str()).c_str(); }
     void write(const std::string& name, const std::string& text) const { std::ofstream(path(name)) << text; }
 
-    void make(const file_panel_style_t& style = {.transfers = file_panel_style_t::transfers_t::upload}) {
-        files_ = std::make_unique<local_files_t>(test_windows().thread);
+    void make(const file_panel_style_t& style = {.transfers = file_panel_style_t::transfers_t::upload},
+              std::unique_ptr<file_system_t> files = nullptr) {
+        files_ = files ? std::move(files) : std::make_unique<local_files_t>(test_windows().thread);
         panel = std::make_unique<file_panel_t>(settings_, *files_, style);
         window_ = std::make_unique<window_t>(window_style_t{.title = "test", .size = {600, 400}}, *panel);
         window_->show();
@@ -65,7 +91,7 @@ protected:
 
     const scratch_dir_t folder_;
     config_store_t settings_;
-    std::unique_ptr<local_files_t> files_;
+    std::unique_ptr<file_system_t> files_;
     std::unique_ptr<file_panel_t> panel;
     std::unique_ptr<window_t> window_;
 };
@@ -191,6 +217,29 @@ TEST_F(file_panel, stays_usable_when_folders_go_and_names_are_no_text) {
             return folder == home_dir().c_str();
         }));
         test_windows().thread.send([&] { panel->show(path("nowhere")); });
+    });
+}
+
+// Else he would delete there what has the names that he sees here.
+TEST_F(file_panel, works_in_the_folder_that_it_shows) {
+    auto hasty = std::make_unique<hasty_files_t>();
+    const local_files_t& files = hasty->files;
+    make({}, std::move(hasty));
+    use_windows([&](test_desktop_t& desktop) {
+        const auto is_in = [&](const std::string& folder) {
+            return eventually([&] {
+                bool is_there = false;
+                test_windows().thread.send([&] { is_there = files.folder().path == folder.c_str(); });
+                return is_there;
+            });
+        };
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        test_windows().thread.send([&] { panel->grab_focus(); });
+        desktop.type("s");
+        expect_selected("sub");
+        desktop.press("Return");
+        desktop.wait_for(tr("kl.file_browser.error").c_str());
+        EXPECT_TRUE(is_in(folder_.path().c_str()));
     });
 }
 
