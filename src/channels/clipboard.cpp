@@ -78,6 +78,13 @@ void clipboard_t::choose(permission_id_t permission, bool on) {
     strand_.post({this, &clipboard_t::update});
 }
 
+void clipboard_t::keep(bool all, bool files) {
+    if (all)
+        choice_->set_for_now(false);
+    if (files)
+        file_choice_->set_for_now(false);
+}
+
 // The other end may say what it wants: this one asks itself, and at each step.
 bool clipboard_t::may_pass(permission_id_t permission) const {
     return session_.permission_state(permission).is_active() && choice(permission).value_or(true);

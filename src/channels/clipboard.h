@@ -64,6 +64,9 @@ public:
     void take_files() { files_.fetch(); }
     const std::vector<peer::transfer_t>& file_transfers() const { return files_.transfers(); }
 
+    // The viewer's is off, or only for files, until he switches it on. For his session, when it begins.
+    void keep(bool all, bool files);
+
 private:
     struct arrival_t {
         copied_t copied;

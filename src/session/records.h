@@ -105,8 +105,12 @@ struct keep_token_t : packet_class_t<keep_token_t, 21, 0> {
 struct session_start_t : packet_class_t<session_start_t, 1, 0> {
     peer::version_record_t program; // what the host can do at this moment
     uint32_t channel_mask = 0;      // what the session is for: see peer::session_channel_bit_t
+    // What the user here copies stays with him, until he chooses otherwise: all of it, or only files.
+    bool keeps_clipboard = false, keeps_copied_files = false;
 
-    void fields(record_io_t& io) override { io.record(program).u32(channel_mask); }
+    void fields(record_io_t& io) override {
+        io.record(program).u32(channel_mask).boolean(keeps_clipboard, keeps_copied_files);
+    }
 };
 
 // --- The frontend to the service.

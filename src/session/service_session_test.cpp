@@ -555,6 +555,24 @@ TEST(service_session, gives_the_new_viewer_none_of_the_rights_that_the_other_had
     });
 }
 
+// She may see his texts and not his files, and has him look at her screen, unasked.
+TEST(service_session, keeps_from_a_viewer_what_he_was_not_granted_when_he_switches_the_sides) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        accepted_session_t session(alice, bob, {permission_id_t::clipboard});
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto bobs_window = bob.next_process(), alices_backend = alice.next_process();
+        ASSERT_TRUE(alices_backend->receive<local::admission_t>());
+        local::backend_ready_t ready;
+        ready.program = peer::own_version_record();
+        alices_backend->send(ready);
+        const auto start = bobs_window->receive<local::session_start_t>();
+        ASSERT_TRUE(start);
+        EXPECT_FALSE(start->keeps_clipboard);
+        EXPECT_TRUE(start->keeps_copied_files);
+    });
+}
+
 TEST(service_session, shows_no_screen_to_a_host_who_asks_for_it) {
     run_in_fiber([] {
         test_service_t alice, bob;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/system/clocks.h"
+#include "channels/clipboard.h"
 #include "security/account_info.h"
 #include "session/usage_events.h"
 #include "session/viewer_features.h"
@@ -419,6 +420,8 @@ void session_t::submit_two_factor_code(const string_t& code) {
 }
 
 void session_t::on_start(const local::session_start_t& start) {
+    if (auto* const clipboard = find<clipboard_t>())
+        clipboard->keep(start.keeps_clipboard, start.keeps_copied_files);
     {
         const std::lock_guard guard(mutex_);
         program_ = start.program;

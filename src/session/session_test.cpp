@@ -2,6 +2,7 @@
 
 #include <xkbcommon/xkbcommon-keysyms.h>
 
+#include "channels/clipboard.h"
 #include "session/test_viewer_session.h"
 
 namespace app {
@@ -61,6 +62,41 @@ TEST_F(viewer_session, tells_when_the_line_is_silent) {
     host->tell(local::end_t(tramix_user_close));
     EXPECT_TRUE(window.hears("state 6"));
     EXPECT_TRUE(window.all().ends_with(no_screen + "\nstate 6\n")) << window.all();
+}
+
+class viewer_with_clipboard : public viewer_test_t {
+protected:
+    viewer_with_clipboard()
+        : viewer_test_t(
+              {[](feature_session_t& session) { return std::make_unique<clipboard_t>(session, desktop); }}) {}
+
+private:
+    class nothing_copied_t final : public local_clipboard_t {
+        void add(listener_t& /*listener*/) override {}
+        void remove(listener_t& /*listener*/) override {}
+        void put(const copied_t& /*copied*/) override {}
+        void clear(const copied_t::id_t& /*id*/) override {}
+        uint32_t changes() const override { return 0; }
+    };
+    static inline nothing_copied_t desktop;
+};
+
+// As after a switch of the sides that only the other user has asked for.
+TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_otherwise) {
+    constexpr permission_id_t text = permission_id_t::clipboard, files = permission_id_t::clipboard_files;
+    ASSERT_TRUE(host->hears("call"));
+    local::session_start_t start;
+    start.keeps_clipboard = true;
+    host->tell(start);
+    host->set_permission(text, true);
+    with_session([&](session_t& session) {
+        const session_feature_t& clipboard = *session.find<clipboard_t>();
+        ASSERT_TRUE(eventually([&] { return session.permission_state(text).is_active(); }));
+        EXPECT_EQ(clipboard.choice(text), false);
+        EXPECT_EQ(clipboard.choice(files), true);
+        session.request_permission(text, true);
+        EXPECT_EQ(clipboard.choice(text), true);
+    });
 }
 
 // He would hear of it at each start, and the menu could only ask for it again.

@@ -68,7 +68,8 @@ private:
 class viewer_test_t : public testing::Test {
 protected:
     static void SetUpTestSuite() { log_nowhere(); }
-    viewer_test_t() {
+    explicit viewer_test_t(const feature_list_t& more = {}) { // than every viewer has
+        features_.insert(features_.end(), more.begin(), more.end());
         settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         settings.add_file_layer(layer_id_t::user, folder_ / "user.conf", 0600);
         pool_.start();
@@ -115,7 +116,7 @@ private:
     x_dispatcher_t x11_;
     worker_pool_t pool_;
     msg_loop_t ui_;
-    const feature_list_t features_ = basic_viewer_features();
+    feature_list_t features_ = basic_viewer_features();
     std::optional<session_t> session_;
 };
 

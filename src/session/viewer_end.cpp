@@ -128,12 +128,10 @@ void viewer_end_t::on_code_answer(const local::code_answer_t& answer) {
 }
 
 void viewer_end_t::on_version(const peer::version_t& version) {
-    host_program_ = version.program;
     session_.add_features();
-    local::session_start_t start;
-    start.program = version.program;
-    start.channel_mask = session_.channel_mask;
-    session_.tell_local(start);
+    start_.program = version.program;
+    start_.channel_mask = session_.channel_mask;
+    session_.tell_local(start_);
     session_.start_running();
 }
 
@@ -180,7 +178,7 @@ bool viewer_end_t::on_notice(const local::notice_t& notice) {
 // --- Switching sides: the host opens a window, and then asks as a viewer does. Only now is that let through.
 
 void viewer_end_t::begin_switch() {
-    if (!can_switch_sides(host_program_) ||
+    if (!can_switch_sides(start_.program) ||
         !can_switch_sides(peer::announced_version_record(session_.process().settings())))
         return log_write_l5(log_, "the sides can't be switched");
     is_switching_ = true;
@@ -200,6 +198,13 @@ void viewer_end_t::become_host(const peer::request_t& request) {
 }
 
 void viewer_end_t::open_window(const login_session_t& screen, bool is_asked_for) {
+    // What a viewer copies goes to the host by itself. Whoever couldn't see that before doesn't get it by
+    // showing his own screen.
+    const auto is_kept = [&, &granted = session_.rights().granted()](permission_id_t right) {
+        return !is_asked_for && !(granted && granted->has(right));
+    };
+    start_.keeps_clipboard = is_kept(permission_id_t::clipboard);
+    start_.keeps_copied_files = is_kept(permission_id_t::clipboard_files);
     session_.count_as(&session_.callers().viewed);
     session_.set_state(connecting);
     opener_ = fiber::fiber_spawn([this, screen, is_asked_for] {

@@ -36,9 +36,9 @@ private:
     void become_host(const peer::request_t& request);
 
     const log_source_t log_{"viewer's session"};
-    const bool was_host_;       // before the sides were switched
-    bool is_switching_ = false; // it waits for the host to become the viewer
-    peer::version_record_t host_program_;
+    const bool was_host_;            // before the sides were switched
+    bool is_switching_ = false;      // it waits for the host to become the viewer
+    local::session_start_t start_;   // for the window
     uint32_t silent_seconds_ = 0;    // of the line, without a pause
     ref_ptr<fiber::fiber_t> opener_; // of the window
 };
