@@ -105,6 +105,7 @@ session_t::session_t(const surroundings_t& surroundings, session_window_t& windo
     if (!call_.recording.is_empty())
         settings_.show_remote_cursor.set_for_now(1); // always: one wants to see what was done
     ui_.open();
+    checks_ = 0; // a setting may have changed before
     control_.open();
     port_.open();
     opening_->open();
@@ -563,7 +564,12 @@ void session_t::begin(bool is_new) {
 }
 
 void session_t::check_settings() {
-    ui_.post([this] { apply_settings(); });
+    if (checks_++ == 0)
+        ui_.post([this] {
+            if (checks_.exchange(0) > 1)
+                check_settings();
+            apply_settings();
+        });
 }
 
 // Compares what the user wants with what the host has been asked for, whatever has changed.
@@ -643,7 +649,12 @@ void session_t::send(const peer::record_t& record, uint8_t key) {
 }
 
 void session_t::update_windows() {
-    tell_window([](session_window_t& window) { window.update_status(); });
+    if (updates_++ == 0)
+        tell_window([this](session_window_t& window) {
+            if (updates_.exchange(0) > 1)
+                update_windows();
+            window.update_status();
+        });
 }
 
 // --- What is known

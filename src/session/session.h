@@ -194,6 +194,10 @@ private:
     uint64_t start_ms_ = 0; // 0: the user isn't in
     permission_map_t<peer::feature_state_t> permissions_;
     std::atomic<uint16_t> room_ = UINT16_MAX; // see local::line_t
+    // How often update_windows() and check_settings() were called since the windows' thread last did it. One
+    // call waits there, however often the host has them called. Where there were more, another one follows
+    // it, behind all that was posted between them.
+    std::atomic<uint32_t> updates_ = 0, checks_ = 0;
 
     // Only for the control thread
     const std::shared_ptr<msg_port_t> opening_; // for the answer of open_link()

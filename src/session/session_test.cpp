@@ -99,6 +99,24 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
     });
 }
 
+// Else a host could fill the memory: with a few bytes he has a shape of megabytes made.
+TEST_F(viewer_session, tells_a_busy_window_only_the_last_shape) {
+    host->let_in({}, {});
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session([&](session_t& session) {
+        peer::cursor_t shape;
+        shape.flags = peer::cursor_t::is_unknown;
+        for (int i = 0; i < 1000; ++i)
+            host->say(shape);
+        host->set_permission(permission_id_t::lock_desk, true); // behind them
+        ASSERT_TRUE(
+            eventually([&] { return session.permission_state(permission_id_t::lock_desk).is_allowed(); }));
+    });
+    EXPECT_TRUE(eventually([&] { return window.shapes > 0; }));
+    on_ui([] {});
+    EXPECT_LT(window.shapes, 10u);
+}
+
 // He would hear of it at each start, and the menu could only ask for it again.
 TEST_F(viewer_session, forgets_the_wish_for_a_dark_screen_that_fails) {
     host->let_in(peer::own_version_record(), {permission_id_t::privacy_feature});

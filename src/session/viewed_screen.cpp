@@ -27,24 +27,32 @@ viewed_screen_t::~viewed_screen_t() {
     ui_.close();
 }
 
+// A host can send them faster than any window takes them, and each shape of a pointer may have megabytes.
 void viewed_screen_t::tell_window(news_t news, callable_t<void(session_window_t&)> call) {
-    if (is_held_)
-        held_news_[news] = std::move(call);
-    else
-        ui_.post([this, call = std::move(call)] { call(owner_.window); });
+    const std::lock_guard guard(mutex_);
+    if (news_.empty() && !is_held_)
+        ui_.post([this] { show_news(); });
+    news_[news] = std::move(call);
+}
+
+void viewed_screen_t::show_news() {
+    std::map<news_t, callable_t<void(session_window_t&)>> shown;
+    {
+        const std::lock_guard guard(mutex_);
+        if (!is_held_)
+            shown.swap(news_);
+    }
+    for (const auto& [news, call] : shown)
+        call(owner_.window);
 }
 
 void viewed_screen_t::hold(bool on) {
-    {
-        const std::lock_guard guard(mutex_);
-        is_held_ = on;
-        if (!on && !new_pictures_.empty())
-            ui_.post([this] { show_new_pictures(); });
-    }
-    if (!on) {
-        for (auto& [news, call] : std::exchange(held_news_, {}))
-            tell_window(news, std::move(call));
-    }
+    const std::lock_guard guard(mutex_);
+    is_held_ = on;
+    if (!on && !new_pictures_.empty())
+        ui_.post([this] { show_new_pictures(); });
+    if (!on && !news_.empty())
+        ui_.post([this] { show_news(); });
 }
 
 void viewed_screen_t::add_handlers(session_channel_t& peer) {
@@ -64,7 +72,7 @@ void viewed_screen_t::add_handlers(session_channel_t& peer) {
             const std::lock_guard guard(mutex_);
             active_monitor_ = record->index;
         }
-        ui_.post([this, monitor = record->index] {
+        tell_window(news_t::active_monitor, [this, monitor = record->index](session_window_t&) {
             follower_.set_active(monitor, monotonic_ms());
             follow_monitor();
         });

@@ -68,8 +68,9 @@ private:
     void on_pointer(const ref_ptr<cursor_shape_t>& shape) override;
     void on_broken() override { owner_.on_broken(); }
 
-    enum class news_t : uint8_t { monitors, pointer_shape, pointer_place };
+    enum class news_t : uint8_t { monitors, active_monitor, pointer_shape, pointer_place };
     void tell_window(news_t news, callable_t<void(session_window_t&)> call);
+    void show_news();
     void apply_quality();
     void set_there(session_command_t command, int32_t argument); // unless it is so already
     void follow_monitor();
@@ -88,10 +89,10 @@ private:
     std::map<uint8_t, ref_ptr<remote_picture_t>> coming_;   // that aren't whole yet, or are shown
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures_; // that can be shown
     std::vector<uint8_t> new_pictures_; // that the window will be told of, the newest last
+    std::map<news_t, callable_t<void(session_window_t&)>> news_; // the same: the last of each kind
 
     // Only for the strand
     std::unique_ptr<screen_receiver_t> receiver_;
-    std::map<news_t, callable_t<void(session_window_t&)>> held_news_; // the last of each kind
 
     // Only for the windows' thread
     monitor_follower_t follower_;
