@@ -183,8 +183,9 @@ void privacy_wallpaper_t::replace() {
         const fs_error_t error = file_update(saved_path(), 0600, [&](const string_t& before) {
             return before.is_empty() ? background->to_text() : before;
         });
-        saved_ = lock_saved();
-        if (error != io_ok || !saved_.is_valid())
+        if (error == io_ok)
+            saved_ = lock_saved();
+        if (!saved_.is_valid())
             return log_write_l4(log_, "the user's own can't be saved, and stays");
     }
     if (mode_.get() == plain_color) {

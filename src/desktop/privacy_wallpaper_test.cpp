@@ -90,6 +90,19 @@ TEST_F(privacy_wallpaper, leaves_alone_what_it_has_not_replaced) {
     EXPECT_EQ(get("picture-filename"), "/new.jpg");
 }
 
+TEST_F(privacy_wallpaper, takes_the_place_only_of_what_is_saved) {
+    const std::string fresh = (user_config_path("wallpaper.conf") + ".new").c_str();
+    std::filesystem::create_directory(fresh); // as where the disk is full
+    configure("kl.privacy.wallpaper.mode", "1");
+    see(true);
+    EXPECT_EQ(get("picture-filename"), own_picture);
+    std::filesystem::remove(fresh);
+    configure("kl.privacy.wallpaper.color", "#112233FF");
+    EXPECT_TRUE(eventually([&] { return get("picture-filename").empty(); }));
+    see(false);
+    EXPECT_EQ(get("picture-filename"), own_picture);
+}
+
 TEST_F(privacy_wallpaper, comes_back_after_a_killed_process) {
     const std::string saved = user_config_path("wallpaper.conf").c_str();
     configure("kl.privacy.wallpaper.mode", "1");
