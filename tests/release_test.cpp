@@ -74,6 +74,14 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     network.start_service();
     const child_process_t window = network.person.start({"/run/program/kelvane"});
     network.person.desktop.wait_for("Your device can be reached at this address.");
+    const child_process_t settings =
+        network.computer().start({.arguments = {"/run/program/kelvane", "--admin-settings"},
+                                  .environment = network.person.environment()});
+    const auto runs_current_settings = [&] {
+        return network.computer().output("readlink /proc/$(pgrep -n -f -- '[-]-admin-settings')/exe") ==
+               "/run/program/kelvane\n";
+    };
+    ASSERT_TRUE(eventually(runs_current_settings));
     network.offer("cp good relay/files/next");
     network.ask_for_update();
     EXPECT_TRUE(eventually([&] { return network.digest() != network.old; }));
@@ -83,6 +91,9 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     EXPECT_EQ(network.computer().output("ls /run/kelvane | grep -v lock"), "6.2.1-200\n");
     EXPECT_EQ(kill(network.service->pid(), 0), 0);
 
+    // Or the service would never hear of a password that is changed there.
+    EXPECT_TRUE(eventually(runs_current_settings));
+    network.computer().output("kill $(pgrep -f -- '[-]-admin-settings')");
     network.person.call("10.0.0.1"); // in the window that was open
     network.person.desktop.wait_for("Retry");
     EXPECT_EQ(network.state(), "3");

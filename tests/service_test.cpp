@@ -126,6 +126,10 @@ TEST_F(service, passes_on_changed_settings) {
     const child_process_t annas = watch(test_machine_t::anna, "/tmp/anna"),
                           bens = watch(test_machine_t::ben, "/tmp/ben");
     ASSERT_TRUE(base::eventually([&] { return has("/tmp/anna", " 7070\n") && has("/tmp/ben", " 7070\n"); }));
+    // While no service could be told: who may change this file tells when he finds one.
+    machine().output("echo kl.ui.comment_session=7 >>/etc/kelvane/system.conf; " PROGRAM
+                     " --set-password </dev/null");
+    EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n7\n"); }));
     machine().output("printf A | " TEST_PROGRAM, test_machine_t::anna);
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n65\n"); }));
     machine().output("printf B | " TEST_PROGRAM, test_machine_t::ben);

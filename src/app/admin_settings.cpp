@@ -6,7 +6,9 @@
 #include <cstdlib>
 
 #include "app/administrator.h"
+#include "app/command_line.h"
 #include "app/end_signal.h"
+#include "app/process_launcher.h"
 #include "app/roles.h"
 #include "app/service_client.h"
 #include "feature/local_identity.h"
@@ -43,14 +45,18 @@ public:
     admin_settings_t(const admin_settings_t&) = delete;
     admin_settings_t& operator=(const admin_settings_t&) = delete;
 
+    bool is_outdated() const { return is_outdated_; }
+
 private:
     // Without a service the settings can be changed, too: the next one reads them.
     void connect() {
         lasting_.set_service(nullptr);
         service_.reset();
         link_end_t end = connect_to_service(installation_.service_folder(true));
-        if (!end.is_valid())
-            return again_.start(1000);
+        if (!end.is_valid()) {
+            is_outdated_ = !newer_program().is_empty(); // to which alone the next service listens
+            return is_outdated_ ? ui_.quit() : again_.start(1000);
+        }
         again_.stop();
         service_ = std::make_unique<service_client_t>(
             installation_, pool_, std::move(end), settings_, ipc::role_t::global_settings);
@@ -85,6 +91,7 @@ private:
     msg_loop_t disk_;
     worker_pool_t pool_{1};
     x_dispatcher_t x11_;
+    bool is_outdated_ = false;
     const feature_list_t features_;
     lasting_sender_t lasting_;
     std::unique_ptr<service_client_t> service_;
@@ -116,8 +123,12 @@ int run_admin_settings(const process_start_t& start, const role_t& role) {
     try {
         gtk_thread_t ui;
         set_translations(load_translations(settings));
-        const admin_settings_t window(start, settings, ui);
+        std::optional<admin_settings_t> window(std::in_place, start, settings, ui);
         ui.run();
+        const bool is_outdated = window->is_outdated();
+        window.reset(); // the next one reads what it saves
+        if (is_outdated)
+            start_newer(start.installation, {option_of(mode::admin_settings)});
         return 0;
     } catch (const exception_t& exception) {
         std::fprintf(stderr, "%s\n", exception.what());

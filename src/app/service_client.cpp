@@ -57,6 +57,9 @@ bool service_client_t::start() {
         changed.layer = layer;
         channel_.send(changed);
     });
+    // What was changed before, the service may have read too early.
+    if (store_.can_write(layer_id_t::service))
+        channel_.send(ipc::settings_changed_t());
     return true;
 }
 
