@@ -257,6 +257,10 @@ void clipboard_files_t::on_taker(const transfer_t& transfer) {
 
 void clipboard_files_t::on_transfer(const transfer_t& transfer, const std::string& uris) {
     transfers_.at(transfer.id) = transfer;
+    if (transfer.state == transfer_t::state_t::failed) // the viewer has no list in which it would stand
+        session_.show_notice({.drawing = "warning",
+                              .title = "kl.accept.file_from_clipboard",
+                              .text = "kl.accept.file_transfer.incomplete"});
     if (transfer.is_over() && transfer.error == io_ok && !uris.empty()) {
         if (desktop_.changes() == fetched_.at(transfer.id).changes) {
             const ref_ptr<local::route_t> route = session_.route();

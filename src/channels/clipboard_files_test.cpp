@@ -67,9 +67,11 @@ public:
         strand().send([this] { static_cast<session_feature_t&>(*feature).on_rights_changed(); });
     }
     void note_activity() override { is_busy = true; }
+    void show_notice(const session_notice_t& /*notice*/) override { has_notice = true; }
 
     std::atomic<bool> has_files = true;
     std::atomic<bool> is_busy = false;
+    std::atomic<bool> has_notice = false;
 };
 
 struct clipboard_files : testing::Test {
@@ -335,6 +337,7 @@ TEST_F(clipboard_files, come_without_those_that_fail) {
     host->set_limit(UINT64_MAX);
     const peer::transfer_t transfer = wait(*viewer);
     EXPECT_EQ(transfer.failed_items, 4U);
+    EXPECT_TRUE(eventually([&] { return viewer->has_notice.load(); }));
     EXPECT_EQ(tree(transfer.destination.c_str()), "tree/ tree/good=good tree/zgood=too");
     expect(*viewer, offered_files_t::there);
 }
