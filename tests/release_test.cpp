@@ -93,7 +93,7 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
 
     // Or the service would never hear of a password that is changed there.
     EXPECT_TRUE(eventually(runs_current_settings));
-    network.computer().output("kill $(pgrep -f -- '[-]-admin-settings')");
+    network.computer().output("while pkill -f -- '[-]-admin-settings'; do sleep 0.1; done");
     network.person.call("10.0.0.1"); // in the window that was open
     network.person.desktop.wait_for("Retry");
     EXPECT_EQ(network.state(), "3");

@@ -24,8 +24,6 @@ class admin_settings_t final : public application_t {
 public:
     admin_settings_t(const process_start_t& start, config_store_t& settings, gtk_thread_t& ui)
         : installation_(start.installation), settings_(settings), ui_(ui), port_(ui) {
-        disk_.start("disk");
-        settings_.save_on(disk_);
         pool_.start();
         port_.open();
         connect();
@@ -88,7 +86,6 @@ private:
     installation_t& installation_;
     config_store_t& settings_;
     gtk_thread_t& ui_;
-    msg_loop_t disk_;
     worker_pool_t pool_{1};
     x_dispatcher_t x11_;
     bool is_outdated_ = false;
@@ -115,11 +112,14 @@ int run_admin_settings(const process_start_t& start, const role_t& role) {
         return 0;
     clean_environment();
     start.installation.is_system_wide = true;
+    msg_loop_t disk; // outlives the store
     config_store_t settings;
     if (!start.installation.load_settings(role.mode, role.settings, settings))
         return 1;
     if (!settings.read_bool("kl.ui.cfg_enabled").value_or(false))
         return 0;
+    disk.start("disk");
+    settings.save_on(disk);
     try {
         gtk_thread_t ui;
         set_translations(load_translations(settings));
