@@ -2,27 +2,12 @@
 
 #include <algorithm>
 
-#include "base/files/directories.h"
-#include "base/text/format.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 string_t locked_setting_text(bool is_fixed, bool is_writable) {
     return is_fixed ? tr("kl.cfg.overridden") : is_writable ? string_t() : tr("kl.cfg.locked");
-}
-
-string_t unsaved_text(config_store_t& settings) {
-    if (settings.save(layer_id_t::service) && settings.save(layer_id_t::system))
-        return {};
-    return string_format(runtime_format(tr("kl.linux.no_settings")), system_config_path(""));
-}
-
-void tell_if_unsaved(const settings_place_t& place) {
-    const string_t text = unsaved_text(place.settings);
-    if (!text.is_empty())
-        place.dialogs.show_dialog(
-            message_dialog({.drawing = {"warning", 48, alert_red}, .title = tr("kl.global.error")}, text));
 }
 
 namespace {

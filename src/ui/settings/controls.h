@@ -12,11 +12,6 @@ namespace app {
 // and their tooltip says this.
 string_t locked_setting_text(bool is_fixed, bool is_writable);
 
-// After a change of who gets in: the service goes by the computer's files, so until the disk has taken it, it
-// still lets in whom it did before. "" once all is saved.
-string_t unsaved_text(config_store_t& settings);
-void tell_if_unsaved(const settings_place_t& place); // in a dialog
-
 // A setting for a page, on the thread of the windows. The call comes after each change, whoever makes it.
 template <class T>
 class watched_setting_t {

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/files/directories.h"
 #include "base/processes/process.h"
+#include "base/text/format.h"
 #include "config/setup.h"
 #include "desktop/gksu.h"
 #include "ui/toolkit/button.h"
@@ -30,7 +32,11 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
     : application_(application), main_window_(main_window),
       is_locked_(!open_files(application.surroundings().settings)),
       sections_(tr(main_window ? "kl.cfg.title" : "kl.cfg.glob_title")), area_(sections_),
-      port_(application.surroundings().ui) {
+      port_(application.surroundings().ui), workers_(application.surroundings().pool.workers()),
+      changes_(application.surroundings().settings, {""}, [this, &ui = application.surroundings().ui] {
+          if (ui.is_current() && !std::exchange(is_changed_, true)) // on other threads, it comes from a file
+              port_.post({this, &settings_panel_t::save});
+      }) {
     const config_store_t& settings = application.surroundings().settings;
     for (const settings_row_t& row : settings_rows()) {
         const bool is_on = std::ranges::all_of(
@@ -44,6 +50,7 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
     }
     add(grow(area_));
     port_.open();
+    workers_.open();
     if (main_window) {
         application_.service().add_handler(record_handler<ipc::settings_page_t>([this](const auto& refused) {
             if (refused->page != 0) // as that of the greeting
@@ -55,6 +62,7 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
 }
 
 settings_panel_t::~settings_panel_t() {
+    workers_.close();
     port_.close();
     if (main_window_)
         application_.service().remove_handler(ipc::settings_page_t::packet_info.type);
@@ -124,6 +132,23 @@ void settings_panel_t::unlock_by_hand(uint32_t number) {
     dialog->set_buttons(button(tr("kl.dlg.ok"), {dialog.get(), &dialog_t::close}, dialog_button));
     dialog->on_escape({dialog.get(), &dialog_t::close});
     area_.show_dialog(std::move(dialog));
+}
+
+// The service goes by the files. So until the disk has taken a change, whoever was let in before still is.
+void settings_panel_t::save() {
+    is_changed_ = false;
+    workers_.post([this, &settings = application_.surroundings().settings] {
+        for (const layer_id_t layer : {layer_id_t::user, layer_id_t::system, layer_id_t::service}) {
+            if (settings.can_write(layer) && !settings.save(layer))
+                return port_.post([this, layer] { tell_not_saved(layer); });
+        }
+    });
+}
+
+void settings_panel_t::tell_not_saved(layer_id_t layer) {
+    const string_t folder = layer == layer_id_t::user ? user_config_path({}) : system_config_path({});
+    area_.show_dialog(message_dialog({.drawing = {"warning", 48, alert_red}, .title = tr("kl.global.error")},
+                                     string_format(runtime_format(tr("kl.linux.no_settings")), folder)));
 }
 
 } // namespace app

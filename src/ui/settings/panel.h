@@ -25,6 +25,8 @@ private:
     std::unique_ptr<widget_t> make(const settings_row_t& wanted);
     void unlock(uint32_t number);
     void unlock_by_hand(uint32_t number); // nothing here can ask for a password
+    void save();
+    void tell_not_saved(layer_id_t layer);
 
     application_t& application_;
     page_frame_t* const main_window_;
@@ -33,7 +35,9 @@ private:
     std::map<uint32_t, settings_page_t*> pages_; // those that have been shown, by their numbers
     section_view_t sections_;
     dialog_area_t area_;
-    msg_port_t port_;
+    msg_port_t port_, workers_;
+    bool is_changed_ = false; // by the user, and soon saved
+    const config_observer_t changes_;
 };
 
 } // namespace app

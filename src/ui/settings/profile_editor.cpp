@@ -147,7 +147,6 @@ void profile_editor_t::set_password(const string_t& profile, const string_t& pas
     if (password.is_empty() && !profiles_.has_passwords())
         two_factor_key_store(place_.settings, {});
     select(profile);
-    tell_if_unsaved(place_);
 }
 
 void profile_editor_t::ask_for_password() {
@@ -173,7 +172,6 @@ void profile_editor_t::toggle_enabled() {
     profile.enabled = enabled_.is_on() ? permission_value_t::on : permission_value_t::off;
     profiles_.save_flags(selected(), profile);
     show();
-    tell_if_unsaved(place_);
 }
 
 void profile_editor_t::toggle_right(const right_box_t& right) {
@@ -227,7 +225,7 @@ void profile_editor_t::remove_profile() {
         if (!profiles_.remove(names.at(chosen)))
             return tr("kl.cfg.sec.perm.profile.error.not_removed");
         select(profile_default);
-        return unsaved_text(place_.settings);
+        return string_t();
     };
     place_.dialogs.show_dialog(std::make_unique<profile_dialog_t>(
         profile_dialog_t::question_t{.title = tr("kl.cfg.sec.perm.profile.remove"),

@@ -28,11 +28,7 @@ security_page_t::security_page_t(const settings_place_t& place)
                    {.text = tr("kl.cfg.sec.auto_logon.allow_token"),
                     .tooltip = tr("kl.cfg.sec.auto_logon.allow_token_tt")}),
       clear_tokens_(
-          tr("kl.cfg.sec.auto_logon.clear_token"),
-          [this] {
-              token_salt_renew(this->place().settings);
-              tell_if_unsaved(this->place());
-          },
+          tr("kl.cfg.sec.auto_logon.clear_token"), [this] { token_salt_renew(this->place().settings); },
           wide),
       two_factor_(place), profiles_(place), access_list_(place),
       discovery_(place, "kl.discovery.enabled", {.text = tr("kl.cfg.sec.discovery.enabled")}),

@@ -405,22 +405,28 @@ TEST_F(settings, set_a_password_that_nobody_else_can_read) {
     });
 }
 
-// The service goes by its file, so whoever was let in before still is.
-TEST_F(settings, tell_when_the_disk_keeps_who_gets_in) {
+// The service goes by the files, so whoever was let in before still is, and may do the same.
+TEST_F(settings, tell_when_the_disk_keeps_what_was_there) {
     show(security);
     ASSERT_TRUE(access_password_set(*store, "secret") &&
                 permission_profiles_t(*store).set_password(profile_default, "another") &&
                 two_factor_key_store(*store, two_factor_key_generate()));
-    const string_t file = system_config_path("service.conf");
-    ASSERT_TRUE(unlink(file.c_str()) == 0 && mkdir(file.c_str(), 0700) == 0);
+    const string_t kept[] = {system_config_path("system.conf"), system_config_path("service.conf")};
+    for (const string_t& file : kept) {
+        unlink(file.c_str());
+        ASSERT_EQ(mkdir(file.c_str(), 0700), 0);
+    }
     use_windows([&](test_desktop_t& desktop) {
-        for (const char* text :
-             {"Clear all tokens", "Enable two-factor authentication", "Enable unattended access"}) {
+        for (const char* text : {"Control my device's keyboard and mouse",
+                                 "Clear all tokens",
+                                 "Enable two-factor authentication",
+                                 "Enable unattended access"}) {
             desktop.click(text);
             desktop.wait_for("Error");
             desktop.click("OK");
         }
-        rmdir(file.c_str());
+        for (const string_t& file : kept)
+            rmdir(file.c_str());
         desktop.click("Clear all tokens"); // which takes the others with it
         EXPECT_TRUE(becomes("service.conf", "kl.vorlix.token_salt="));
         EXPECT_FALSE(desktop.shows("Error"));

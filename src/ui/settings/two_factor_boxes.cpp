@@ -45,7 +45,6 @@ void two_factor_boxes_t::toggle() {
     const auto store = [this](const blob_t& key) {
         (void)two_factor_key_store(place_.settings, key);
         show();
-        tell_if_unsaved(place_);
     };
     if (!enabled_.is_on())
         return store({});
