@@ -160,8 +160,18 @@ void callers_window_t::on_accepted() {
     (*waiting)->come_forward();
 }
 
+// For as long as somebody waits for an answer. Many window managers put who doesn't take the keyboard below
+// the window that has it, and let nobody raise him. Later, whoever works here from afar needs the place.
+void callers_window_t::keep_in_front() {
+    const bool is_asked =
+        std::ranges::any_of(pages_, [](const auto& page) { return page->status().state == state_t::asking; });
+    if (std::exchange(is_kept_in_front_, is_asked) != is_asked)
+        window_.set_above(is_asked);
+}
+
 // Ten callers still fit on the screen, and one sees who has gone.
 void callers_window_t::show_titles() {
+    keep_in_front();
     constexpr uint32_t most_characters = 40; // in all tabs
     for (const auto& page : pages_) {
         const bool has_gone = page->status().state == state_t::closed;

@@ -49,12 +49,14 @@ private:
     void minimize();
     void on_accepted();
     void show_titles();
+    void keep_in_front();
     void call_user(bool comes_to_top);
     void show_seen();
 
     const backend_t backend_;
     const window_protection_t protection_;
     bool is_seen_ = false; // else it is an icon
+    bool is_kept_in_front_ = false;
     tab_view_t tabs_;
     dialog_area_t content_{tabs_};
     title_strip_t title_;

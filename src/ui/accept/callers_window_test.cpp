@@ -37,6 +37,20 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
     });
 }
 
+// Whoever works in a large window wouldn't see that somebody waits.
+TEST_F(callers_window, stays_in_front_until_he_decides) {
+    use_windows([&](test_desktop_t& desktop) {
+        const child_process_t paper = desktop.start({"xterm", "-T", "paper", "-geometry", "200x60+0+0"});
+        desktop.wait_for_window("paper");
+        const auto viewer = host.connect();
+        viewer->ask();
+        desktop.wait_for("Accept");
+        desktop.click(point_t{5, 700}); // on the paper, which comes to the front of all others
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+    });
+}
+
 // Somebody writes without a pause, here and elsewhere. Space and Return would press what has the focus.
 TEST_F(callers_window, lets_nobody_in_by_a_stray_key) {
     use_windows([&](test_desktop_t& desktop) {
