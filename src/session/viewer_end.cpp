@@ -146,10 +146,12 @@ void viewer_end_t::on_local_gone() {
 }
 
 void viewer_end_t::on_time_over() {
-    if (std::exchange(is_switching_, false))
+    if (std::exchange(is_switching_, false)) {
         session_.set_state(running); // the host doesn't want to, and all stays as it is
-    else
+        session_.tell_local(local::notice_t(notice_kind_t::switch_sides));
+    } else {
         session_.end(session_.when_over());
+    }
 }
 
 void viewer_end_t::on_second() {
@@ -179,8 +181,10 @@ bool viewer_end_t::on_notice(const local::notice_t& notice) {
 
 void viewer_end_t::begin_switch() {
     if (!can_switch_sides(start_.program) ||
-        !can_switch_sides(peer::announced_version_record(session_.process().settings())))
-        return log_write_l5(log_, "the sides can't be switched");
+        !can_switch_sides(peer::announced_version_record(session_.process().settings()))) {
+        log_write_l5(log_, "the sides can't be switched");
+        return session_.tell_local(local::notice_t(notice_kind_t::switch_sides));
+    }
     is_switching_ = true;
     session_.tell_notice(notice_kind_t::switch_sides);
     session_.set_state(running, switch_ms);

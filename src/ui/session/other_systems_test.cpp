@@ -82,6 +82,20 @@ TEST_F(other_systems_windows, ask_for_one_of_the_users) {
     });
 }
 
+TEST_F(other_systems_windows, show_the_screen_again_when_the_host_does_not_switch) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.click("Actions");
+        desktop.click("Switch sides");
+        desktop.click("OK");
+        EXPECT_TRUE(host.hears("notice 1 /"));
+        host.tell(notice_kind_t::switch_sides);
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("OK"); }));
+    });
+}
+
 TEST_F(other_systems_windows, tell_when_a_screenshot_is_lost) {
     settings.add_text_layer(layer_id_t::custom_defaults,
                             "kl.privacy.scrshot.path_cfg=2\nkl.privacy.scrshot.path=/nowhere\n");

@@ -95,7 +95,7 @@ public:
     }
 
 private:
-    void accept() { // it stays until the session ends, which is what follows
+    void accept() { // it stays until the session ends, or shows the screen since the host doesn't want to
         ok_.set_enabled(false);
         cancel_.set_enabled(false);
         session_.switch_sides();
