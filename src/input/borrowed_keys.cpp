@@ -18,18 +18,38 @@ static constexpr int most_borrowed = 32; // at once: a change of more is another
 // The modifiers that choose what a key writes.
 static constexpr unsigned states[] = {ShiftMask, LockMask, Mod5Mask};
 
+static bool writes(const XkbDescRec& keymap, int key) {
+    const KeySym* const keysyms = XkbKeySymsPtr(&keymap, key);
+    return std::any_of(
+        keysyms, keysyms + XkbKeyNumSyms(&keymap, key), [](KeySym keysym) { return keysym != 0; });
+}
+
 borrowed_keys_t::borrowed_keys_t(x_dispatcher_t& x11)
     : x11_(x11), keymap_(nullptr, [](XkbDescPtr keymap) { XkbFreeKeyboard(keymap, 0, True); }) {
     x11_.send([this] {
         xkb_event_ = select_xkb_events(x11_);
         injected_keyboard_ = injected_keyboard(x11_);
         x11_.add_handler(xkb_event_, {this, &borrowed_keys_t::on_event});
-        keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
+        read_keymap();
     });
 }
 
 borrowed_keys_t::~borrowed_keys_t() {
     x11_.remove_handler(xkb_event_, this);
+}
+
+// Of another keyboard or layout. A key that is lent just now stays so.
+void borrowed_keys_t::read_keymap() {
+    const keymap_t old = std::move(keymap_);
+    keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
+    if (!keymap_)
+        return;
+    for (int key = keymap_->min_key_code; key <= keymap_->max_key_code; ++key) {
+        if (!writes(*keymap_, key))
+            own_.reset(key);
+        else if (!old || !writes(*old, key))
+            own_.set(key);
+    }
 }
 
 void borrowed_keys_t::on_event(XEvent& event) {
@@ -43,18 +63,22 @@ void borrowed_keys_t::note(XEvent& event) {
     XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
     if (xkb.any.device == injected_keyboard_) // it tells of the same changes
         return;
-    if (xkb.any.xkb_type == XkbNewKeyboardNotify) {
-        keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
-        return;
-    }
-    if (xkb.any.xkb_type != XkbMapNotify || !keymap_)
+    const bool has_map = xkb.any.xkb_type == XkbMapNotify;
+    const bool has_keysyms = has_map && xkb.map.changed & XkbKeySymsMask;
+    if (xkb.any.xkb_type == XkbNewKeyboardNotify || (has_keysyms && xkb.map.num_key_syms > most_borrowed))
+        return read_keymap();
+    if (!has_map || !keymap_)
         return;
     XkbMapChangesRec changes{};
     XkbNoteMapChanges(&changes, &xkb.map, XkbAllClientInfoMask);
-    if (XkbGetMapChanges(x11_.display(), keymap_.get(), &changes) != Success ||
-        !(xkb.map.changed & XkbKeySymsMask) || xkb.map.num_key_syms > most_borrowed)
+    if (XkbGetMapChanges(x11_.display(), keymap_.get(), &changes) != Success || !has_keysyms)
         return;
     for (int key = xkb.map.first_key_sym; key < xkb.map.first_key_sym + xkb.map.num_key_syms; ++key) {
+        const bool is_used = writes(*keymap_, key);
+        if (!is_used)
+            own_.reset(key);
+        if (!is_used || own_[key])
+            continue;
         meaning_t meaning{.since = static_cast<uint32_t>(xkb.any.time),
                           .keycode = static_cast<uint8_t>(key),
                           .keysyms = {}};
@@ -70,8 +94,7 @@ void borrowed_keys_t::note(XEvent& event) {
                                 &keysym);
             meaning.keysyms[i] = static_cast<uint32_t>(keysym);
         }
-        if (std::ranges::any_of(meaning.keysyms, [](uint32_t keysym) { return keysym != 0; }))
-            meanings_.push_back(meaning);
+        meanings_.push_back(meaning);
     }
     while (meanings_.size() > most_meanings)
         meanings_.pop_front();
@@ -103,6 +126,8 @@ void borrowed_keys_t::correct(view_key_event_t& event) {
         return;
     x11_.send([&] {
         catch_up();
+        if (own_[event.keycode])
+            return;
         for (const meaning_t& meaning : meanings_ | std::views::reverse) {
             if (meaning.keycode != event.keycode || static_cast<int32_t>(event.time - meaning.since) < 0)
                 continue;

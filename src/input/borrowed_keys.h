@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <deque>
 #include <memory>
@@ -35,6 +36,9 @@ private:
             keysyms; // by layout, and by the modifiers that are on
     };
 
+    using keymap_t = std::unique_ptr<_XkbDesc, void (*)(_XkbDesc*)>;
+
+    void read_keymap();
     void on_event(_XEvent& event);
     void note(_XEvent& event);
     void catch_up();
@@ -44,7 +48,8 @@ private:
     // Only "x11" touches what follows.
     int xkb_event_ = 0;
     uint32_t injected_keyboard_ = 0;
-    std::unique_ptr<_XkbDesc, void (*)(_XkbDesc*)> keymap_;
+    keymap_t keymap_;
+    std::bitset<256> own_;           // keys with a meaning of their own: nobody borrows these
     std::deque<meaning_t> meanings_; // the newest is the last
     size_t noted_ = 0;               // events that still wait to be dispatched
 };

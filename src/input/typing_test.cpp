@@ -240,6 +240,22 @@ TEST_F(typing_t, follows_the_options_of_the_viewers_keyboard) {
     }
 }
 
+// He gives a key another meaning while he works, and takes it back. Nobody has borrowed it.
+TEST_F(typing_t, a_changed_key_keeps_its_place) {
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
+    constexpr uint8_t key_a = 38;
+    viewer.set_peer(all_capabilities, characters_t::none);
+    viewer_desktop_.run({"xmodmap", "-e", "keycode 38 = b B"});
+    viewer.press({key_a, {}});
+    expect_typed("a");
+    viewer.set_peer(all_capabilities, characters_t::accents);
+    viewer_desktop_.run({"setxkbmap", "us"});
+    viewer.press({key_a, {}});
+    expect_typed("a");
+}
+
 // Each understands keys in its own way.
 TEST_F(typing_t, arrives_in_any_kind_of_program) {
     const std::string file = host_desktop_.path("typed");

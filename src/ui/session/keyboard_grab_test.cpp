@@ -74,6 +74,28 @@ TEST_F(hotkeys, reach_the_other_computer) {
     });
 }
 
+// A text expander lends a letter that the keyboard lacks a key, and takes it back before a busy window looks.
+TEST_F(hotkeys, come_with_what_other_programs_type) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_TRUE(eventually([&] { // until the window has the keys
+            desktop.press("a");
+            return host.heard().find("-key " + std::to_string(KC_A)) != std::string::npos;
+        }));
+        event_t is_busy, is_typed;
+        test_windows().thread.post([&] {
+            is_busy.signal();
+            is_typed.wait();
+        });
+        is_busy.wait();
+        desktop.run({"xdotool", "type", "--delay", "1000", "ж"}); // half of it for the borrowed key
+        is_typed.signal();
+        EXPECT_TRUE(host.hears("key " + std::to_string(KC_INVALID))) << host.heard(); // a character alone
+    });
+}
+
 // While Shift is held, too, which is one of the keys that the view takes.
 TEST(keyboard_grab, leaves_each_layout_its_letters) {
     test_windows();

@@ -329,7 +329,8 @@ bool session_page_t::on_key(const area_key_t& key) {
     session().input().send_key({.keycode = static_cast<uint8_t>(key.keycode),
                                 .keysym = key.keyval,
                                 .state = key.modifiers,
-                                .is_down = key.is_down});
+                                .is_down = key.is_down,
+                                .time = key.time});
     return true;
 }
 

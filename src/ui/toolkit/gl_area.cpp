@@ -229,6 +229,7 @@ bool gl_area_t::on_key_event(GdkEventKey* event) {
                              .group = event->group,
                              .is_modifier = event->is_modifier != 0,
                              .is_down = event->type == GDK_KEY_PRESS,
+                             .time = event->time,
                              .text = event->string ? event->string : ""});
 }
 

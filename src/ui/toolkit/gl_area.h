@@ -28,6 +28,7 @@ struct area_key_t {
     uint8_t group = 0; // of the keyboard layout
     bool is_modifier = false;
     bool is_down = false; // again and again while the key is held
+    uint32_t time = 0;    // of the X server
     string_t text;
 };
 
