@@ -82,6 +82,7 @@ void key_composer_t::handle_key(const view_key_event_t& event) {
 }
 
 void key_composer_t::take_modifiers(uint32_t state) {
+    drop_modifiers(~state);
     for (uint8_t i = 0; i < std::size(modifiers); ++i) {
         const modifier_t& modifier = modifiers[i];
         const bool is_held =

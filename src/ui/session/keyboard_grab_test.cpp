@@ -96,6 +96,25 @@ TEST_F(hotkeys, come_with_what_other_programs_type) {
     });
 }
 
+// Control goes down in another window, and the click into the view means a further file.
+TEST_F(hotkeys, count_for_a_click_also_from_another_window) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const point_t view = desktop.wait_for_window("Kelvane").center();
+        const child_process_t paper = desktop.start({"xterm", "-T", "paper", "-geometry", "20x4+0-0"});
+        desktop.click(desktop.wait_for_window("paper").center());
+        desktop.hold_key("ctrl");
+        desktop.click(view);
+        const std::string control = "key " + std::to_string(KC_LCTRL);
+        EXPECT_TRUE(host.hears(control)) << host.heard();
+        EXPECT_TRUE(host.hears("wheel 0"));
+        desktop.release_key("ctrl");
+        EXPECT_TRUE(host.hears("-" + control)) << host.heard();
+    });
+}
+
 // While Shift is held, too, which is one of the keys that the view takes.
 TEST(keyboard_grab, leaves_each_layout_its_letters) {
     test_windows();

@@ -255,7 +255,7 @@ void session_page_t::set_fullscreen(bool on) {
 void session_page_t::on_motion(point_t to) {
     move_header(to);
     pan(to);
-    send_pointer(to, 0, 0);
+    send_pointer(to);
 }
 
 void session_page_t::move_header(point_t pointer) {
@@ -293,12 +293,13 @@ void session_page_t::pan(point_t to) {
         view_.set_pan(pan_fraction(to.x, size.width), pan_fraction(to.y, size.height));
 }
 
-void session_page_t::send_pointer(point_t in_view, uint32_t buttons, int16_t wheel) {
+void session_page_t::send_pointer(point_t in_view, uint32_t buttons, int16_t wheel, uint32_t modifiers) {
     const auto place = view_.to_picture(in_view);
     if (!place)
         return;
     session().screen().note_pointer();
-    session().input().send_pointer({.place = *place, .buttons = buttons, .wheel = wheel});
+    session().input().send_pointer(
+        {.place = *place, .buttons = buttons, .wheel = wheel, .modifiers = modifiers});
 }
 
 bool session_page_t::on_button(const area_button_t& button) {
@@ -308,16 +309,20 @@ bool session_page_t::on_button(const area_button_t& button) {
         return false;
     const uint32_t press = presses[button.button];
     last_use_ms_ = monotonic_ms();
-    if (!button.is_down && !view_.is_seen()) // there is another picture than when it went down, or none
+    send_pointer(button.at, button.is_down ? press : press << 1, 0, button.modifiers);
+    // The place may be on another picture by now, or on none. And some window managers leave the focus
+    // elsewhere for a click with Control, which then goes up where this page doesn't hear of it.
+    if (!button.is_down && (!view_.is_seen() || !has_focus_))
         session().input().release();
-    send_pointer(button.at, button.is_down ? press : press << 1, 0);
     return true;
 }
 
 bool session_page_t::on_wheel(const area_wheel_t& wheel) {
     if (wheel.steps.y == 0)
         return false;
-    send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y * wheel_step));
+    // Without the focus, nobody would tell when they go up.
+    const uint32_t modifiers = has_focus_ ? wheel.modifiers : 0;
+    send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y * wheel_step), modifiers);
     return true;
 }
 

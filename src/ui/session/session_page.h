@@ -74,7 +74,7 @@ private:
     void update_grab();
     void show_pointer();
     void take_keyboard();
-    void send_pointer(point_t in_view, uint32_t buttons, int16_t wheel);
+    void send_pointer(point_t in_view, uint32_t buttons = 0, int16_t wheel = 0, uint32_t modifiers = 0);
     void pan(point_t to);
     void move_header(point_t pointer);
     void hide_header(); // unless something keeps it

@@ -199,7 +199,8 @@ bool gl_area_t::on_button_event(GdkEventButton* event) {
     return answer(pressed,
                   area_button_t{.at = to_point(event->x, event->y),
                                 .button = event->button,
-                                .is_down = event->type == GDK_BUTTON_PRESS});
+                                .is_down = event->type == GDK_BUTTON_PRESS,
+                                .modifiers = event->state});
 }
 
 bool gl_area_t::on_scroll(GdkEventScroll* event) {
@@ -218,7 +219,7 @@ bool gl_area_t::on_scroll(GdkEventScroll* event) {
         steps.x = 1;
         break;
     }
-    return answer(wheel_turned_, area_wheel_t{to_point(event->x, event->y), steps});
+    return answer(wheel_turned_, area_wheel_t{to_point(event->x, event->y), steps, event->state});
 }
 
 bool gl_area_t::on_key_event(GdkEventKey* event) {

@@ -16,10 +16,12 @@ struct area_button_t {
     point_t at;
     uint32_t button = 0; // 1 left, 2 middle, 3 right
     bool is_down = false;
+    uint32_t modifiers = 0; // X's, as they were before it
 };
 struct area_wheel_t {
     point_t at;
     point_t steps; // 1 is down or right
+    uint32_t modifiers = 0;
 };
 struct area_key_t {
     uint16_t keycode = 0; // as the X server numbers keys
