@@ -533,6 +533,18 @@ TEST(service_session, switches_its_sides_and_back) {
     });
 }
 
+// Her window has covered the screen until something follows.
+TEST(service_session, tells_when_the_sides_can_not_be_switched) {
+    run_in_fiber([] {
+        test_service_t alice("kl.features.accept=false\n"), bob;
+        accepted_session_t session(alice, bob, {permission_id_t::input});
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto told = session.frontend->receive<local::notice_t>();
+        ASSERT_TRUE(told);
+        EXPECT_EQ(told->kind, notice_kind_t::switch_sides);
+    });
+}
+
 // Not for a moment: her window has yet to say what Bob may do.
 TEST(service_session, gives_the_new_viewer_none_of_the_rights_that_the_other_had) {
     run_in_fiber([] {
