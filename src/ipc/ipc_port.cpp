@@ -137,7 +137,7 @@ void ipc_port_t::read() {
     const uint64_t begin = intake_->unread;
     intake_->is_paused = false;
     while (!has_closed_ && intake_->unread - begin < read_at_once) {
-        if (intake_->unread >= max_unread) {
+        if (is_watched_ && intake_->unread >= max_unread) { // who has gone has left little, and then the end
             intake_->is_paused = true;
             return;
         }

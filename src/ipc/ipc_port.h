@@ -32,7 +32,8 @@ struct ipc_process_t {
 //   close_msg_t       the end of the link, after its last record
 //
 // Reading pauses while 1 MiB of them wait in the fiber's queue, so the sender notices. What the fiber sets
-// aside, as while it waits for one record in particular, counts too.
+// aside, as while it waits for one record in particular, counts too. Once the sender has gone, all that he
+// has left comes at once, and the end.
 class ipc_port_t final : public vorlix::record_port_t {
 public:
     // What all links of one user hold in memory together. Who makes it too much loses a link.

@@ -264,6 +264,40 @@ TEST(service_session, kills_a_backend_that_hangs_at_the_end) {
     });
 }
 
+// Tells when a session is over in the host's service, with all that it waits for.
+class witness_t final : public service_feature_t {
+public:
+    explicit witness_t(bool& is_over) : is_over_(is_over) {}
+    ~witness_t() override { is_over_ = true; }
+
+private:
+    bool& is_over_;
+};
+
+// It was for the viewer, who has just gone.
+TEST(service_session, kills_no_backend_that_has_much_to_say_at_the_end) {
+    const child_process_t busy([] {
+        pause();
+        return 0;
+    });
+    run_in_fiber([&] {
+        bool is_over = false;
+        test_service_t alice, bob;
+        bob.feature_makers.push_back([&](service_line_t&) { return std::make_unique<witness_t>(is_over); });
+        bob.backend_pid = busy.pid();
+        accepted_session_t session(alice, bob);
+        bob.patience = 10000;
+        session.frontend->send(local::end_t(tramix_user_close));
+        EXPECT_EQ(session.backend->result(), "tramix_user_close");
+        for (int i = 0; i < 15; ++i) // more than the service reads ahead
+            send_forward(*session.backend, std::string(100000, 'x'));
+        EXPECT_TRUE(vorlix::comes_true([&] { return session.backend->port().pending_output() == 0; }));
+        session.backend = nullptr;
+        EXPECT_TRUE(vorlix::comes_true([&] { return is_over; }));
+        EXPECT_FALSE(is_killed(busy));
+    });
+}
+
 TEST(service_session, counts_a_wrong_password_although_the_viewer_hangs_up) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n");
