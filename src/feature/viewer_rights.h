@@ -16,7 +16,7 @@ public:
 
     peer::feature_state_t state(permission_id_t permission) const {
         peer::feature_state_t state = states_[permission];
-        if (!is_granter_at_screen_ && !(admitted_ && admitted_->has(permission)))
+        if (!is_user_heard_ || (!is_granter_at_screen_ && !(admitted_ && admitted_->has(permission))))
             state.set_allowed(false);
         return state;
     }
@@ -47,12 +47,19 @@ public:
         tell_viewer();
         changed_();
     }
+    // He may have taken something back, which doesn't get through. Nothing goes on until it does.
+    void set_user_heard(bool is_heard, const callable_t<void()>& tell_viewer) {
+        if (std::exchange(is_user_heard_, is_heard) == is_heard)
+            return;
+        tell_viewer();
+        changed_();
+    }
     void set_admitted(const permission_profile_t& profile) { admitted_ = profile; }
     // The sides are switched: somebody else is the viewer, of another computer. What this one's user and
     // passwords have given stays known, until the sides are switched back.
     void forget_viewer() {
         states_ = permission_map_t<peer::feature_state_t>(peer::feature_state_t(0));
-        is_granter_at_screen_ = true;
+        is_granter_at_screen_ = is_user_heard_ = true;
     }
 
 private:
@@ -61,6 +68,7 @@ private:
     std::optional<permission_profile_t> granted_, admitted_;
     uint32_t granted_by_ = UINT32_MAX;
     bool is_granter_at_screen_ = true;
+    bool is_user_heard_ = true;
 };
 
 } // namespace app

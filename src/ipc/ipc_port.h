@@ -56,6 +56,8 @@ public:
     void request_writable(); // several requests get one answer
     void end() { link_.end(); }
 
+    bool has_unheard() const { return link_.has_unheard(); }
+
     const ipc_process_t& process() const { return process_; }
 
     // The service opens one more link to the same process, which takes it with ipc_channel_t::accept(). Empty

@@ -14,6 +14,7 @@
 #include "base/bytes/writer.h"
 #include "base/errors/exception.h"
 #include "ipc/link_memory.h"
+#include "ipc/records.h"
 
 namespace app {
 
@@ -26,6 +27,10 @@ constexpr uint32_t first_large_block = 4 << 20; // beyond it, memory grows with 
 constexpr uint32_t large_turn = 256 << 10;      // of a large record, before others have their turn
 constexpr uint32_t max_links_waiting = 32;
 constexpr timespec longest_nap{.tv_sec = 0, .tv_nsec = 200'000};
+
+bool is_word(uint8_t type) {
+    return type != local::session_forward_t::packet_info.type;
+}
 
 } // namespace
 
@@ -41,6 +46,7 @@ void link_t::send(const packet_t& record) {
     const std::lock_guard guard(send_mutex_);
     if (has_ended_)
         return;
+    out_.words += is_word(record.type());
     if (output_.size() >= max_output)
         return break_off("the other end doesn't read");
 
@@ -195,7 +201,12 @@ blob_t link_t::received() const {
 
 std::span<const uint8_t> link_t::receive() {
     received_ = next_record();
+    heard_ += !received_.empty() && is_word(received_.front());
     return received_;
+}
+
+bool link_t::has_unheard() const {
+    return static_cast<int32_t>(in_.words - heard_) > 0;
 }
 
 std::span<const uint8_t> link_t::next_record() {

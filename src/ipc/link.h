@@ -59,6 +59,10 @@ public:
     ref_ptr<packet_t> read(const prot_registry_t& records) const; // that record; what can't be read is logged
     uint32_t pending_input() const { return large_filled_; }      // of a record that hasn't come as a whole
 
+    // Whether the other end has said something to this process itself that hasn't been received: it waits
+    // behind what is to be passed on, or was lost with the link.
+    bool has_unheard() const;
+
     // The service opens a new link to the same process. Invalid when 32 wait there.
     link_end_t open_link();
     link_end_t accept_link(); // in that process, the oldest; invalid when none waits
@@ -101,6 +105,7 @@ private:
     uint32_t large_filled_ = 0;
     blob_t large_;
     std::span<const uint8_t> received_; // the last record
+    uint32_t heard_ = 0;                // of those for this process itself
     bool is_broken_ = false;
 
     std::mutex links_mutex_; // for the next two

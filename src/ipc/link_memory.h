@@ -22,6 +22,7 @@ struct link_ring_t {
     static constexpr uint32_t size = 1 << 20;
 
     alignas(64) std::atomic<uint32_t> written;       // the writer's
+    std::atomic<uint32_t> words;                     // his, too: see link_t::has_unheard()
     alignas(64) std::atomic<uint32_t> read;          // the reader's
     alignas(64) std::atomic<uint32_t> writer_sleeps; // until there is room
     alignas(64) std::atomic<uint32_t> reader_sleeps; // until there are bytes

@@ -483,7 +483,10 @@ void host_end_t::on_backend_ready(const local::backend_ready_t& ready) {
 }
 
 void host_end_t::on_local_gone() {
+    const bool has_lost_word = session_.local()->has_unheard();
     session_.forget_local();
+    if (has_lost_word) // of the user here, as there was too much in front of it
+        return on_local_end(local::end_t(tramix_user_close));
     ++deaths_;
     log_write_l4(log_, "the backend has died");
     replace_backend();
@@ -536,6 +539,7 @@ void host_end_t::on_local_end(const local::end_t& end) {
 }
 
 void host_end_t::on_second() {
+    session_.rights().set_user_heard(!session_.is_local_unheard(), {this, &host_end_t::tell_rights});
     local::line_rate_t rate;
     rate.kilobytes_per_second = session_.line_rate();
     if (std::exchange(line_rate_, rate.kilobytes_per_second) != rate.kilobytes_per_second)

@@ -130,7 +130,7 @@ void service_session_t::run() {
         const auto got = fiber::fiber_wait_if(
             [this](const fiber::msg_t& message) {
                 return !is_held_ || !local_ ||
-                       (!msg_cast<record_msg_t>(message, *local_) && !msg_cast<blob_msg_t>(message, *local_));
+                       !vorlix::record_cast<local::session_forward_t>(message, *local_);
             },
             deadline_);
         if (got.timed_out)
@@ -334,9 +334,6 @@ void service_session_t::on_second() {
     second_.start(1000);
     end_->on_second();
     on_line_changed();
-    // Not even its end.
-    if (is_held_ && local_ && !local_->process().handle.is_alive())
-        is_held_ = false;
 }
 
 void service_session_t::send_route() {

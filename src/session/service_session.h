@@ -76,6 +76,8 @@ public:
     void start_local(const ref_ptr<ipc_port_t>& link);
     void drop_local(result_t result);
     void forget_local() { local_ = nullptr; } // it has gone by itself
+    // What the process here says stays behind too much that waits for the line.
+    bool is_local_unheard() const { return is_held_ && local_ && local_->has_unheard(); }
     uint32_t line_rate() const { return static_cast<uint32_t>(peer_->window().throughput()); } // in KB/s
     void send_route();
     void tell_notice(peer::notice_kind_t kind, const string_t& name = {}, const string_t& other = {},
@@ -127,7 +129,7 @@ private:
             feature->on_rights_changed();
     }};
 
-    bool is_held_ = false; // nothing is read from the process here: too much waits for the line
+    bool is_held_ = false; // nothing of the process here is passed on: too much waits for the line
     local::line_t line_;   // as it knows it
     fiber::timer_t second_;
 };

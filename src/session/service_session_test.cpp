@@ -264,15 +264,28 @@ TEST(service_session, kills_a_backend_that_hangs_at_the_end) {
     });
 }
 
-// Tells when a session is over in the host's service, with all that it waits for.
+// What a subject of the session knows in the host's service.
+struct known_t {
+    bool may_tunnel = false;
+    bool is_over = false;
+};
 class witness_t final : public service_feature_t {
 public:
-    explicit witness_t(bool& is_over) : is_over_(is_over) {}
-    ~witness_t() override { is_over_ = true; }
+    witness_t(const service_line_t& line, known_t& known)
+        : service_feature_t({permission_id_t::tcp_tunnel}), line_(line), known_(known) {}
+    ~witness_t() override { known_.is_over = true; }
+    void on_rights_changed() override {
+        known_.may_tunnel = line_.rights().state(permission_id_t::tcp_tunnel).is_allowed();
+    }
 
 private:
-    bool& is_over_;
+    const service_line_t& line_;
+    known_t& known_;
 };
+void watch(test_service_t& host, known_t& known) {
+    host.feature_makers.push_back(
+        [&known](service_line_t& line) { return std::make_unique<witness_t>(line, known); });
+}
 
 // It was for the viewer, who has just gone.
 TEST(service_session, kills_no_backend_that_has_much_to_say_at_the_end) {
@@ -281,9 +294,9 @@ TEST(service_session, kills_no_backend_that_has_much_to_say_at_the_end) {
         return 0;
     });
     run_in_fiber([&] {
-        bool is_over = false;
+        known_t known;
         test_service_t alice, bob;
-        bob.feature_makers.push_back([&](service_line_t&) { return std::make_unique<witness_t>(is_over); });
+        watch(bob, known);
         bob.backend_pid = busy.pid();
         accepted_session_t session(alice, bob);
         bob.patience = 10000;
@@ -293,8 +306,43 @@ TEST(service_session, kills_no_backend_that_has_much_to_say_at_the_end) {
             send_forward(*session.backend, std::string(100000, 'x'));
         EXPECT_TRUE(vorlix::comes_true([&] { return session.backend->port().pending_output() == 0; }));
         session.backend = nullptr;
-        EXPECT_TRUE(vorlix::comes_true([&] { return is_over; }));
+        EXPECT_TRUE(vorlix::comes_true([&] { return known.is_over; }));
         EXPECT_FALSE(is_killed(busy));
+    });
+}
+
+// Sends until nothing has left for a while. Returns how many records.
+uint32_t fill_line(test_process_t& sender, uint32_t size) {
+    uint32_t sent = 0;
+    for (uint32_t idle = 0; idle < 20;) {
+        if (sender.port().pending_output() > 0) {
+            ++idle;
+            fiber::fiber_sleep(10);
+            continue;
+        }
+        idle = 0;
+        send_forward(sender, "!" + std::to_string(sent++) + std::string(size, 'x'), 3);
+    }
+    return sent;
+}
+
+// He lets so much wait that nothing else gets through, or so he hopes.
+TEST(service_session, obeys_the_user_whose_viewer_does_not_read) {
+    run_in_fiber([] {
+        known_t known;
+        test_service_t alice, bob;
+        watch(bob, known);
+        accepted_session_t session(alice, bob, {permission_id_t::tcp_tunnel, permission_id_t::input});
+        EXPECT_TRUE(known.may_tunnel);
+        fill_line(*session.backend, 200000);
+        EXPECT_TRUE(known.may_tunnel);
+        session.backend->send(local::permissions_t());
+        EXPECT_TRUE(vorlix::comes_true([&] { return !known.may_tunnel; }));
+
+        session.backend->send(local::end_t(tramix_user_close));
+        session.backend = nullptr;
+        EXPECT_TRUE(vorlix::comes_true([&] { return known.is_over || bob.next_process(1); }));
+        EXPECT_TRUE(known.is_over) << "he is in again";
     });
 }
 
@@ -735,16 +783,7 @@ TEST(service_session, holds_a_sender_back) {
         };
         for (const auto& [sender, reader] : ways) {
             constexpr uint32_t size = 200000;
-            uint32_t sent = 0;
-            for (uint32_t idle = 0; idle < 20;) { // until nothing has left for a while
-                if (sender->port().pending_output() > 0) {
-                    ++idle;
-                    fiber::fiber_sleep(10);
-                    continue;
-                }
-                idle = 0;
-                send_forward(*sender, "!" + std::to_string(sent++) + std::string(size, 'x'), 3);
-            }
+            const uint32_t sent = fill_line(*sender, size);
             EXPECT_LT(sent * size, 28u << 20);
             for (uint32_t i = 0; i < sent; ++i)
                 ASSERT_EQ(receive_forward(*reader), "!" + std::to_string(i) + std::string(size, 'x'));
