@@ -347,7 +347,8 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
         }
         if (deaths_ >= most_deaths && unrest.left() == 0)
             break;
-    } while (fiber::fiber_sleep(look_ms));
+        // When this fiber is to end, a wait above may have taken note of it alone.
+    } while (session_.state() < closing && fiber::fiber_sleep(look_ms));
     return none(tramix_ipc_error);
 }
 

@@ -470,6 +470,18 @@ TEST(service_session, ends_without_waiting_for_the_one_before) {
     });
 }
 
+TEST(service_session, looks_for_no_backend_once_it_is_to_end) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        bob.patience = 3000;
+        bob.is_slow = true;
+        const auto frontend = alice.call(bob);
+        EXPECT_TRUE(vorlix::comes_true([&] { return bob.wanted_backends == 1; }));
+        bob.end_sessions();
+        EXPECT_EQ(bob.wanted_backends, 1u);
+    });
+}
+
 TEST(service_session, goes_on_with_a_second_backend_but_with_no_third) {
     run_in_fiber([] {
         test_service_t alice, bob;

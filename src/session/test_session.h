@@ -124,7 +124,12 @@ public:
     dispatcher_t& disk() override { return node_.computer.disk; }
     dispatcher_t& workers() override { return pool_.workers(); }
     const service_feature_list_t& features() override { return feature_makers; }
-    ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t) override {
+    ref_ptr<ipc_port_t> open_backend(const login_session_t& screen, fiber::deadline_t deadline) override {
+        ++wanted_backends;
+        if (is_slow) {
+            (void)fiber::fiber_sleep(deadline.left());
+            return nullptr;
+        }
         return dead_backends > 0 && dead_backends-- ? nullptr : open(screen);
     }
     ref_ptr<ipc_port_t> open_window(const login_session_t& screen, bool is_asked_for,
@@ -148,8 +153,10 @@ public:
     string_t folder() const { return node_.folder / "run"; } // of its socket
     uint32_t patience_ms() const override { return patience; }
     uint32_t patience = service_process_t::patience_ms();
-    int32_t backend_pid = 0;    // of those that are started
-    uint32_t dead_backends = 0; // so many of the next ones die before they have said a word
+    int32_t backend_pid = 0;      // of those that are started
+    uint32_t dead_backends = 0;   // so many of the next ones die before they have said a word
+    uint32_t wanted_backends = 0; // so far
+    bool is_slow = false;         // no backend starts in time
     bool can_restart = true;
     std::optional<uint32_t> restarted_for;               // on whose word
     bool is_window_asked_for = false;                    // the newest one
