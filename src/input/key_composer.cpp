@@ -59,9 +59,13 @@ void key_composer_t::set_peer(peer::capability_flags_t capabilities, characters_
     wanted_ = has_characters_ ? wanted : characters_t::none;
 }
 
+static uint16_t locks_of(uint32_t state) {
+    return static_cast<uint16_t>((state & LockMask ? peer::key_t::caps_lock : 0) |
+                                 (state & Mod2Mask ? peer::key_t::num_lock : 0));
+}
+
 void key_composer_t::handle_key(const view_key_event_t& event) {
-    locks_ = static_cast<uint16_t>((event.state & LockMask ? peer::key_t::caps_lock : 0) |
-                                   (event.state & Mod2Mask ? peer::key_t::num_lock : 0));
+    locks_ = locks_of(event.state);
     const bool is_keypad_digit = event.keysym >= XKB_KEY_KP_0 && event.keysym <= XKB_KEY_KP_9;
     if (is_keypad_digit && !is_by_place_ && !(event.state & ShiftMask)) // on some keyboards without Num Lock
         locks_ |= peer::key_t::num_lock;
@@ -79,6 +83,11 @@ void key_composer_t::handle_key(const view_key_event_t& event) {
     } else { // it went down in another window
         drop_modifiers(modifier_of(key_of(event, false)));
     }
+}
+
+void key_composer_t::handle_click(uint32_t state) {
+    locks_ = locks_of(state); // the other computer takes them from each key that goes down
+    take_modifiers(state);
 }
 
 void key_composer_t::take_modifiers(uint32_t state) {

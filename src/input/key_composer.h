@@ -55,8 +55,8 @@ public:
     void set_peer(peer::capability_flags_t capabilities, characters_t wanted);
 
     void handle_key(const view_key_event_t& event);
-    void take_modifiers(uint32_t state); // those that are on, also for a click
-    void release_keys();                 // all that are down, and forgets a dead key
+    void handle_click(uint32_t state); // takes the modifiers along that are on
+    void release_keys();               // all that are down, and forgets a dead key
 
 private:
     struct sent_t {
@@ -68,6 +68,7 @@ private:
     dead_key_table_t::result_t compose(uint32_t keysym, uint32_t& character);
     uint16_t key_of(const view_key_event_t& event, bool is_by_place) const;
     void press(const view_key_event_t& event);
+    void take_modifiers(uint32_t state); // those that are on
     void drop_modifiers(uint32_t modifiers);
     void press(uint8_t keycode, const sent_t& sent);
     void send(const sent_t& sent, bool is_down);

@@ -53,7 +53,7 @@ void view_input_t::handle_pointer(const view_pointer_event_t& event) {
         return;
     if (event.buttons || event.wheel) {
         if (controls_)
-            keys_.take_modifiers(event.modifiers);
+            keys_.handle_click(event.modifiers);
         return send_pointer(event);
     }
     if (!waiting_ && event.place == last_place_)

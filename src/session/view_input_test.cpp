@@ -1,5 +1,6 @@
 #include "session/view_input.h"
 
+#include <X11/X.h>
 #include <gtest/gtest.h>
 #include <xkbcommon/xkbcommon-keysyms.h>
 
@@ -28,6 +29,7 @@ protected:
         if (record.is<peer::key_t>()) {
             const auto& key = static_cast<const peer::key_t&>(record);
             sent_ += (key.flags & peer::key_t::release ? "-k" : "k") + std::to_string(key.key) + " ";
+            flags_ = key.flags;
         } else if (record.is<pointer_t>()) {
             const auto& pointer = static_cast<const pointer_t&>(record);
             sent_ += std::to_string(pointer.x) + "," + std::to_string(pointer.y) + ":" +
@@ -37,9 +39,17 @@ protected:
 
     uint32_t number_ = 0;
     std::string sent_;
+    uint16_t flags_ = 0; // of the last key
     std::atomic<int> flushes_ = 0;
     view_input_t input_{[this](const peer::record_t& record) { note(record); }, [this] { ++flushes_; }};
 };
+
+// The other computer takes them from each key that goes down.
+TEST_F(view_input, brings_the_locks_of_this_keyboard_with_a_click) {
+    input_.handle_pointer(
+        {.place = {1, 1}, .buttons = pointer_t::left_down, .modifiers = ControlMask | Mod2Mask});
+    EXPECT_EQ(flags_, peer::key_t::num_lock);
+}
 
 TEST_F(view_input, lets_go_of_all_that_is_down) {
     const auto hold = [&] {
