@@ -124,7 +124,10 @@ void file_panel_t::on_opened(way_t way, io_result_t result, const string_t& fold
         return open_place(file_place_t::home, way_t::home);
     if (result != io_ok) {
         show_path();
-        if (folder != folder_ && !folder_.is_empty()) // one that was overtaken is open there now
+        const bool is_elsewhere = folder != folder_ && !folder_.is_empty();
+        if (is_elsewhere && way == way_t::home) // neither opens: it would go on for ever
+            clear_rows();
+        else if (is_elsewhere) // one that was overtaken is open there now
             open(folder_, way_t::again);
         return show_error(result);
     }

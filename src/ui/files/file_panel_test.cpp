@@ -17,11 +17,15 @@ namespace {
 class hasty_files_t final : public file_system_t {
 public:
     file_call_t open(const string_t& path, on_folder_t then) override {
+        if (is_lost)
+            return refuse(then);
         return files.open(path, [is_hasty = path.ends_with("/sub"), then](auto result, const auto& folder) {
             then(is_hasty ? io_access_denied : result, folder);
         });
     }
     file_call_t open_place(file_place_t place, on_folder_t then) override {
+        if (is_lost)
+            return refuse(then);
         return files.open_place(place, std::move(then));
     }
     file_call_t list(const string_t& pattern, on_news_t tell) override {
@@ -35,6 +39,15 @@ public:
     file_call_t measure(const array_t<string_t>& /*names*/, on_sum_t /*tell*/) override { return {}; }
 
     local_files_t files{test_windows().thread};
+    bool is_lost = false; // it is in another folder, and can't leave it
+    uint32_t refusals = 0;
+
+private:
+    file_call_t refuse(const on_folder_t& then) {
+        ++refusals;
+        return files.open("/",
+                          [then](io_result_t, const string_t&) { then(io_access_denied, "/elsewhere"); });
+    }
 };
 
 // A panel in a window of its own, beside a real folder.
@@ -240,6 +253,25 @@ TEST_F(file_panel, works_in_the_folder_that_it_shows) {
         desktop.press("Return");
         desktop.wait_for(tr("kl.file_browser.error").c_str());
         EXPECT_TRUE(is_in(folder_.path().c_str()));
+    });
+}
+
+TEST_F(file_panel, shows_nothing_where_no_folder_opens_any_more) {
+    auto lost = std::make_unique<hasty_files_t>();
+    hasty_files_t& files = *lost;
+    make({}, std::move(lost));
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        test_windows().thread.send([&] {
+            files.is_lost = true;
+            panel->show(folder_.path());
+        });
+        desktop.wait_for(tr("kl.file_browser.error").c_str());
+        sleep_ms(200); // for further attempts, one after the other
+        test_windows().thread.send([&] {
+            EXPECT_EQ(panel->rows().count(), 0u);
+            EXPECT_EQ(files.refusals, 2u);
+        });
     });
 }
 
