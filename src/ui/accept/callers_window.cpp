@@ -163,10 +163,15 @@ void callers_window_t::on_accepted() {
 // For as long as somebody waits for an answer. Many window managers put who doesn't take the keyboard below
 // the window that has it, and let nobody raise him. Later, whoever works here from afar needs the place.
 void callers_window_t::keep_in_front() {
-    const bool is_asked =
-        std::ranges::any_of(pages_, [](const auto& page) { return page->status().state == state_t::asking; });
-    if (std::exchange(is_kept_in_front_, is_asked) != is_asked)
-        window_.set_above(is_asked);
+    const auto has = [&](state_t state) {
+        return std::ranges::any_of(pages_, [&](const auto& page) { return page->status().state == state; });
+    };
+    const bool is_asked = has(state_t::asking);
+    if (std::exchange(is_kept_in_front_, is_asked) == is_asked)
+        return;
+    window_.set_above(is_asked);
+    if (!is_asked && !has(state_t::admitting) && !has(state_t::running) && is_seen_ && !pages_.empty())
+        window_.show_aside(); // or the word that the caller has gone would lie behind other windows now
 }
 
 // Ten callers still fit on the screen, and one sees who has gone.
