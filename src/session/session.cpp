@@ -472,8 +472,14 @@ void session_t::on_notice(const local::notice_t& notice) {
         tell_service(local::notice_t(notice_kind_t::go_on));
         set_state(connection_state_t::waiting_for_image);
         return ui_.post([this] { begin(false); });
-    case notice_kind_t::switch_sides: // the host doesn't want to: the question goes
-        return set_state(connection_state_t::running);
+    case notice_kind_t::switch_sides: { // the host doesn't want to: the question goes
+        const std::lock_guard guard(mutex_);
+        if (cover_ == cover_t::nothing) // else something newer has taken its place
+            tell_window([state = state_](session_window_t& window) {
+                window.show_connection_state(state, result_success);
+            });
+        return;
+    }
     case notice_kind_t::switch_back:
         return switch_sides();
     case notice_kind_t::cannot_capture: {
