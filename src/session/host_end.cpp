@@ -389,6 +389,8 @@ void host_end_t::on_screen_changed() {
     if (!now || !session_.local() || now->number == screen_->number)
         return;
     log_write_l6(log_, "somebody else has come to the screen");
+    if (session_.is_local_unheard()) // he may have ended it: as in on_local_gone()
+        return session_.end(tramix_user_close);
     session_.drop_local(tramix_console_disconnected);
     replace_backend();
 }
@@ -591,6 +593,8 @@ void host_end_t::become_viewer() {
         return log_write_l5(log_, "the sides can't be switched");
     if (!screen || !session_.local()) // its backend has just died
         return session_.end(tramix_ipc_error);
+    if (session_.is_local_unheard()) // he may have taken back what his window would go by
+        return session_.end(tramix_user_close);
     session_.drop_local(tramix_switched_sides);
     auto viewer = std::make_unique<viewer_end_t>(session_, true);
     viewer->open_window(*screen, asked_back_ && asked_back_->left() > 0);

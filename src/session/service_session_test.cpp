@@ -346,6 +346,24 @@ TEST(service_session, obeys_the_user_whose_viewer_does_not_read) {
     });
 }
 
+// He ends the session, and locks his screen: the login screen takes its place.
+TEST(service_session, obeys_the_user_who_leaves_though_his_viewer_does_not_read) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = getuid()});
+        known_t known;
+        test_service_t alice, bob;
+        watch(bob, known);
+        accepted_session_t session(alice, bob, {permission_id_t::tcp_tunnel, permission_id_t::input});
+        fill_line(*session.backend, 200000);
+        session.backend->send(local::end_t(tramix_user_close));
+        EXPECT_TRUE(vorlix::comes_true([&] { return !known.may_tunnel || known.is_over; }));
+        login_session_set(login_session_t{.number = 6, .user_id = getuid()});
+        session.backend = nullptr;
+        EXPECT_TRUE(vorlix::comes_true([&] { return known.is_over || bob.next_process(1); }));
+        EXPECT_TRUE(known.is_over) << "the viewer is in again";
+    });
+}
+
 TEST(service_session, counts_a_wrong_password_although_the_viewer_hangs_up) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n");
