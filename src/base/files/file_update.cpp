@@ -116,6 +116,8 @@ fs_error_t file_update(const string_t& path, uint32_t mode,
     if (const fs_error_t error = read_text_file(real_path, file); error != io_ok)
         return error;
     const string_t text = change(file.text);
+    if (text.length() > max_text_size) // it could never be read again, nor changed
+        return errno_to_io_result(EFBIG);
     const bool is_same = text == file.text && (file.state.st_mode & 07777) == mode;
     const bool is_root = geteuid() == 0 && !rights.are_borrowed();
     return is_same || replace(real_path, file.state, is_root, mode, text) ? io_ok : errno_to_io_result(errno);

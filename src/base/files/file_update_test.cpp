@@ -36,6 +36,18 @@ fs_error_t count_up(const string_t& path, const std::string& name) {
     });
 }
 
+TEST(file_update, writes_nothing_that_could_not_be_read_again) {
+    const scratch_dir_t directory;
+    const string_t path = directory / "settings";
+    ASSERT_EQ(count_up(path, "one"), io_ok);
+    const auto grow = [](const string_t&) { return string_t(std::string((16 << 20) + 1, '1')); };
+    EXPECT_NE(file_update(path, 0600, grow), io_ok);
+    EXPECT_EQ(count_up(path, "one"), io_ok);
+    string_t text;
+    EXPECT_EQ(file_read_text(path, text), io_ok);
+    EXPECT_EQ(parse(text.c_str())["one"], 2);
+}
+
 TEST(file_update, loses_no_change_of_any_process_while_others_are_killed) {
     constexpr int processes = 4, rounds = 60;
     const scratch_dir_t directory;
