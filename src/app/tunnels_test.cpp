@@ -397,6 +397,28 @@ TEST(tunnels, let_a_hostile_viewer_nowhere) {
     });
 }
 
+// The viewer's settings keep it.
+TEST(restart, takes_no_token_that_nobody_has_asked_for) {
+    run_in_fiber([] {
+        played_host_t host;
+        host.line->records().set<peer::restart_t>();
+        peer::restart_t token;
+        token.step = peer::restart_step_t::token;
+        token.token = blob_t(mixed_bytes(32));
+        host.tell(token);
+        EXPECT_FALSE(host.frontend->receive<local::keep_token_t>(300));
+        host.frontend->send(local::restart_t(peer::restart_step_t::give_token));
+        EXPECT_TRUE(host.receive<peer::restart_t>());
+        host.tell(token);
+        EXPECT_TRUE(host.frontend->receive<local::keep_token_t>());
+        host.frontend->send(local::restart_t(peer::restart_step_t::give_token));
+        EXPECT_TRUE(host.receive<peer::restart_t>());
+        token.token = blob_t(mixed_bytes(1 << 20));
+        host.tell(token);
+        EXPECT_FALSE(host.frontend->receive<local::keep_token_t>(300));
+    });
+}
+
 // He gives up each connection while this computer still tries.
 TEST(tunnels, try_only_so_much_for_a_hostile_viewer) {
     const plain_socket_t silent, only_caller;

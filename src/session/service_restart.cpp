@@ -16,6 +16,9 @@ using kind_t = profile_choice_t::kind_t;
 
 constexpr uint32_t report_ms = 60000; // of the restart
 
+constexpr uint32_t most_answers = 3;     // to a question
+constexpr uint32_t longest_token = 1024; // which the viewer's settings keep
+
 // Passes the questions of the window here on, and the answers back.
 class viewer_restart_t final : public service_feature_t {
 public:
@@ -30,11 +33,16 @@ private:
         if (question.step != step_t::give_token && question.step != step_t::restart &&
             question.step != step_t::force_restart && question.step != step_t::forget_token)
             return;
+        if (question.step != step_t::forget_token)
+            answers_left_ = most_answers;
         peer::restart_t passed;
         passed.step = question.step;
         line_.tell_peer(passed);
     }
     void on_answer(const peer::restart_t& answer) {
+        if (answers_left_ == 0 || answer.token.size() > longest_token)
+            return;
+        --answers_left_;
         if (answer.step == step_t::token) {
             local::keep_token_t token;
             token.kind = peer::login_kind_t::restart;
@@ -47,6 +55,7 @@ private:
     }
 
     service_line_t& line_;
+    uint32_t answers_left_ = 0; // a host could say it for ever, and each one is stored, or answered
 };
 
 class host_restart_t final : public service_feature_t {
