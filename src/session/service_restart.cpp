@@ -16,8 +16,9 @@ using kind_t = profile_choice_t::kind_t;
 
 constexpr uint32_t report_ms = 60000; // of the restart
 
-constexpr uint32_t most_answers = 3;     // to a question
-constexpr uint32_t longest_token = 1024; // which the viewer's settings keep
+constexpr uint32_t most_unread_answers = 1000; // by a viewer who asks on
+constexpr uint32_t most_answers = 3;           // to a question
+constexpr uint32_t longest_token = 1024;       // which the viewer's settings keep
 
 // Passes the questions of the window here on, and the answers back.
 class viewer_restart_t final : public service_feature_t {
@@ -84,11 +85,15 @@ private:
         peer::restart_t restart;
         restart.step = step;
         restart.token = token;
+        unread_answers_ = line_.has_room(restart.channel()) ? 0 : unread_answers_ + 1;
+        if (unread_answers_ > most_unread_answers)
+            return line_.end(result_protocol_error);
         line_.tell_peer(restart);
     }
 
     service_line_t& line_;
     blob_t token_;
+    uint32_t unread_answers_ = 0;
     bool is_restarting_ = false; // this computer, perhaps: the report hasn't come
 };
 
