@@ -341,7 +341,7 @@ void accept_session_t::on_command(const ref_ptr<peer::command_t>& record) {
             return answer(*record, peer::command_result_t::unsupported);
         return log_write_l5(log_, "ignores the command %u, %i", record->command, record->argument);
     }
-    settle_soon();
+    settle_wish();
 }
 
 void accept_session_t::switch_right(const right_t& right, const peer::command_t& command) {
@@ -365,7 +365,7 @@ void accept_session_t::switch_right(const right_t& right, const peer::command_t&
                      status == peer::command_result_t::forbidden ? "forbidden" : "not supported");
     if (status != peer::command_result_t::done && permission == permission_id_t::privacy_feature)
         answer(command, status);
-    settle_soon();
+    settle_wish();
 }
 
 void accept_session_t::change_mode(const peer::command_t& command) {
@@ -419,6 +419,18 @@ void accept_session_t::check_settings() {
 void accept_session_t::settle_soon() {
     if (!is_settling_.exchange(true))
         port_.post({this, &accept_session_t::settle});
+}
+
+// What a viewer switches on and off starts programs here, and opens devices: that takes longer than to ask
+// for it. So he has some wishes at once, then one a second (a leaky bucket), and what he wished last always
+// counts.
+void accept_session_t::settle_wish() {
+    constexpr uint64_t pause_ms = 1000, most_at_once = 30;
+    const uint64_t now = monotonic_ms();
+    if (wishes_until_ms_ >= now + most_at_once * pause_ms)
+        return late_wish_.start_once(pause_ms * 1000);
+    wishes_until_ms_ = std::max(wishes_until_ms_, now) + pause_ms;
+    settle_soon();
 }
 
 void accept_session_t::settle() {

@@ -151,6 +151,7 @@ private:
     void count(bool on); // as a viewer of the desktop
 
     void settle_soon();
+    void settle_wish();
     bool close(result_t reason); // false when it was
     result_t reason() const;
     void tell_window();
@@ -194,6 +195,7 @@ private:
     bool may_see_ = false; // the desktop looks as its user wants him to see it
     bool has_finished_ = false;
     std::optional<accept_status_t> told_; // to viewer and service
+    uint64_t wishes_until_ms_ = 0;        // one for each second
 
     bool is_shown_ = false; // only for the thread of the windows
 
@@ -202,6 +204,7 @@ private:
     setting_t<uint32_t> disconnect_mode_;
     setting_t<uint32_t> disconnect_timeout_;
     posix_timer_t idle_timer_;
+    posix_timer_t late_wish_{[this] { settle_soon(); }};
 };
 
 } // namespace app

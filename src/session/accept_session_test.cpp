@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/system/clocks.h"
 #include "security/test_installation.h"
 #include "session/test_host.h"
 
@@ -305,6 +306,23 @@ TEST_F(accept_session, brings_no_keyboard_to_who_calls_for_files) {
     EXPECT_EQ(refused->status, peer::command_result_t::forbidden);
     EXPECT_EQ(held(desktop), "");
     EXPECT_FALSE(viewer->last<peer::cursor_t>());
+}
+
+// Each time, programs start here, or devices are opened.
+TEST_F(accept_session, lets_nobody_switch_without_end) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    const uint32_t before = viewer->reports();
+    for (int i = 0; i < 200; ++i) {
+        viewer->command(command_t::input, i % 2);
+        sleep_ms(2);
+    }
+    EXPECT_LE(viewer->reports() - before, 60u);
+    viewer->command(command_t::input, 0);
+    EXPECT_TRUE(eventually([&] { return !viewer->state(input).is_enabled(); })) << "the last one counts";
 }
 
 TEST_F(accept_session, ends_when_the_viewer_sleeps) {
