@@ -102,7 +102,8 @@ void host_restart_t::on_request(const peer::restart_t& request) {
         token_.reset();
         return;
     }
-    if (!line_.rights().state(permission_id_t::restart).is_allowed())
+    const peer::feature_state_t right = line_.rights().state(permission_id_t::restart);
+    if (!right.is_allowed() || !right.is_supported()) // as in a session for files
         return tell(step_t::not_allowed);
     if (request.step == step_t::give_token) {
         token_ = random_blob(32);

@@ -768,6 +768,26 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
     });
 }
 
+// The user was asked about files.
+TEST(service_session, restarts_no_computer_for_who_calls_for_files) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        constexpr uint32_t only_files = 2;
+        const auto frontend = alice.call(bob.address(), only_files);
+        const auto backend = bob.next_process();
+        local::permissions_t granted; // as a backend says it of such a session
+        granted.reason = local::permissions_t::reason_t::accepted;
+        granted.states[permission_id_t::restart].set_allowed(true);
+        granted.states[permission_id_t::restart].set_supported(false);
+        backend->send(granted);
+        ASSERT_TRUE(begin(*frontend, *backend));
+        frontend->send(local::restart_t(step_t::give_token));
+        const auto answer = frontend->receive<local::restart_t>();
+        ASSERT_TRUE(answer);
+        EXPECT_EQ(answer->step, step_t::not_allowed);
+    });
+}
+
 // Only the relay's word counts: it is what the user sees, and what the access list goes by.
 TEST(service_session, knows_whom_the_relay_vouches_for) {
     const scratch_dir_t folder;

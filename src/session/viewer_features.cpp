@@ -75,9 +75,9 @@ feature_list_t basic_viewer_features() {
 
 bool remote_restart_t::can() const {
     const auto can = session_.peer_program().capabilities;
+    const peer::feature_state_t right = session_.permission_state(permission_id_t::restart);
     return can.has(capability_t::remote_restart) && can.has(capability_t::volatile_token) &&
-           !can.has(capability_t::portable) &&
-           session_.permission_state(permission_id_t::restart).is_allowed();
+           !can.has(capability_t::portable) && right.is_allowed() && right.is_supported();
 }
 
 void remote_restart_t::restart(bool is_forced) {
