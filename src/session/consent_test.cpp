@@ -117,6 +117,34 @@ TEST(consent, is_not_needed_with_a_password) {
     });
 }
 
+// She has switched the sides, and gone before the other computer was ready.
+TEST(consent, needs_a_code_also_after_the_sides_were_switched) {
+    run_in_fiber([] {
+        const test_screen_t screen(anna);
+        test_service_t alice, bob;
+        ASSERT_TRUE(two_factor_key_store(alice.settings(), two_factor_key_generate()));
+        accepted_session_t session(alice, bob);
+        alice.dead_backends = 1; // the next one comes a moment later
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto bobs_window = bob.next_process();
+        ASSERT_TRUE(bobs_window);
+        while (alice.wanted_backends == 0 && fiber::fiber_sleep(1))
+            ;
+        login_session_set(ben);
+        const auto backend = alice.next_process();
+        ASSERT_TRUE(backend);
+        EXPECT_TRUE(backend->receive<local::visitor_t>()->is_asked);
+        accept(*backend);
+        const auto question = bobs_window->receive<local::login_question_t>();
+        ASSERT_TRUE(question);
+        EXPECT_EQ(question->kind, local::login_question_t::kind_t::code);
+        local::code_answer_t answer;
+        answer.code = two_factor_codes(alice.settings(), wall_clock_us()).at(1);
+        bobs_window->send(answer);
+        EXPECT_TRUE(begin(*bobs_window, *backend));
+    });
+}
+
 // What one user's process claims about rights is no way to the next one's desktop.
 TEST(consent, gives_no_rights_at_another_users_desktop) {
     run_in_fiber([] {

@@ -215,7 +215,8 @@ void host_end_t::on_code(const peer::code_answer_t& answer) {
         return session_.end(tramix_retry_limit_reached);
     const string_t code = totp_code_of(answer.code);
     session_.connection().set_receiving(false); // as in on_proof()
-    const std::optional<uint64_t> step = login_->step_of(code);
+    const std::optional<uint64_t> step =
+        two_factor_step(process_.settings(), code, process_.node().client()->time_us());
     session_.connection().set_receiving(true);
     if (is_locked_out())
         return session_.end(tramix_retry_limit_reached);

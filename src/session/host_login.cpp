@@ -136,8 +136,4 @@ blob_t host_login_t::seed() const {
     return peer::remember_seed(blob_from_hex(salt ? salt->text : string_t()), viewer_);
 }
 
-std::optional<uint64_t> host_login_t::step_of(const string_t& code) const {
-    return two_factor_step(process_.settings(), code, process_.node().client()->time_us());
-}
-
 } // namespace app

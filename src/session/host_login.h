@@ -40,9 +40,6 @@ public:
     // The first answer to the last question; any other is wrong. Only the calling fiber waits.
     verdict_t judge(const peer::login_answer_t& answer);
 
-    // The step of a right code, for two_factor_use_step(). Only the calling fiber waits.
-    std::optional<uint64_t> step_of(const string_t& code) const;
-
 private:
     struct proven_t {
         peer::login_kind_t kind;
