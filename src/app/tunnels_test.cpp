@@ -419,6 +419,30 @@ TEST(restart, takes_no_token_that_nobody_has_asked_for) {
     });
 }
 
+// Each one is work for the window's thread, which the user needs to hang up.
+TEST(viewer_end, passes_on_only_so_many_questions_of_a_host) {
+    run_in_fiber([] {
+        test_service_t viewer;
+        vorlix::test_node_t computer;
+        computer.node.take_calls();
+        const auto frontend = viewer.call(computer.address());
+        played_end_t host;
+        host.line = make_ref<vorlix::channel_stream_t>(vorlix::accept(computer.node));
+        host.line->records().set<peer::request_t>();
+        EXPECT_TRUE(host.receive<peer::request_t>());
+        host.tell(peer::welcome_t());
+        for (int i = 0; i < 1000; ++i)
+            host.tell(peer::login_question_t());
+        host.tell(peer::version_t());
+        EXPECT_TRUE(frontend->receive<local::session_start_t>());
+        int questions = 0;
+        while (frontend->receive<local::login_question_t>(1))
+            ++questions;
+        EXPECT_GE(questions, 3);
+        EXPECT_LE(questions, 100);
+    });
+}
+
 // He gives up each connection while this computer still tries.
 TEST(tunnels, try_only_so_much_for_a_hostile_viewer) {
     const plain_socket_t silent, only_caller;

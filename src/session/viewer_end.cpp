@@ -38,6 +38,8 @@ std::vector<service_route_t> viewer_end_t::routes() {
         make_route<peer::code_question_t>(peer,
                                           waiting,
                                           [this](const auto&) {
+                                              if (is_too_much())
+                                                  return;
                                               local::login_question_t asked;
                                               asked.kind = local::login_question_t::kind_t::code;
                                               session_.tell_local(asked);
@@ -61,6 +63,12 @@ std::vector<service_route_t> viewer_end_t::routes() {
         make_route<local::login_answer_t>(local, waiting, {this, &viewer_end_t::on_login_answer}),
         make_route<local::code_answer_t>(local, waiting, {this, &viewer_end_t::on_code_answer}),
     };
+}
+
+// Each of these words gives the window's thread something to do, and a host can go on for ever.
+bool viewer_end_t::is_too_much() {
+    constexpr uint32_t most_words = 100;
+    return ++words_ > most_words;
 }
 
 // --- The login
@@ -87,6 +95,8 @@ void viewer_end_t::send_request() {
 }
 
 void viewer_end_t::on_welcome(const peer::welcome_t& welcome) {
+    if (is_too_much())
+        return;
     log_write_l6(log_, "speaks version %u with %u", welcome.version, welcome.host_id);
     local::host_t known;
     known.host = person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
@@ -102,6 +112,8 @@ void viewer_end_t::on_welcome(const peer::welcome_t& welcome) {
 }
 
 void viewer_end_t::on_login_question(const peer::login_question_t& question) {
+    if (is_too_much())
+        return;
     const blob_t& fingerprint = session_.remote().fingerprint;
     const blob_t own = session_.process().node().client()->identity().fingerprint();
     local::login_question_t asked;
@@ -155,6 +167,7 @@ void viewer_end_t::on_time_over() {
 }
 
 void viewer_end_t::on_second() {
+    words_ = 0;
     silent_seconds_ = session_.connection().is_silent() ? silent_seconds_ + 1 : 0;
 }
 
@@ -167,7 +180,7 @@ bool viewer_end_t::on_notice(const peer::notice_t& notice) {
     const bool is_stranger = notice.kind == notice_kind_t::switch_back && !was_host_;
     if (is_stranger)
         log_write_l4(log_, "a host that was never the viewer wants to switch back");
-    return is_stranger;
+    return is_stranger || is_too_much();
 }
 
 bool viewer_end_t::on_notice(const local::notice_t& notice) {

@@ -26,6 +26,7 @@ private:
     bool is_line_stuck() const override;
     bool handle(const fiber::msg_t& message) override;
 
+    bool is_too_much();  // of what the host says
     void send_request(); // the first record
     void on_welcome(const peer::welcome_t& welcome);
     void on_login_question(const peer::login_question_t& question);
@@ -39,6 +40,7 @@ private:
     const bool was_host_;            // before the sides were switched
     bool is_switching_ = false;      // it waits for the host to become the viewer
     local::session_start_t start_;   // for the window
+    uint32_t words_ = 0;             // of the host, in this second, or before the viewer is in
     uint32_t silent_seconds_ = 0;    // of the line, without a pause
     ref_ptr<fiber::fiber_t> opener_; // of the window
 };
