@@ -171,7 +171,7 @@ ref_ptr<direct_route_t> lines_t::to_address(const endpoint_t& address) {
     // The ports count: there may be several computers, or installations, behind one address.
     const auto found = std::ranges::find_if(direct_routes_, [&](const auto& entry) {
         return entry.address.is_set() && entry.address.to_string() == address.to_string() &&
-               !is_over(*entry.route);
+               !is_over(*entry.route) && !entry.route->is_silent(); // as after a change of the network
     });
     if (found != direct_routes_.end())
         return found->route;

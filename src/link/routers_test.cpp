@@ -148,5 +148,46 @@ TEST(behind_two_routers, a_session_stays_with_the_relay_where_even_short_ones_ar
     call_through_routers("masquerade", "drop", 8, false, 1000);
 }
 
+// The line of before is still there, but nothing comes through it any more.
+TEST(new_network, lets_a_computer_call_an_address_again_at_once) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root";
+    const test_machine_t anna, ben;
+    test_machine_t::join(anna, "10.0.0.1", ben, "10.0.0.2");
+    common_t& port = common_t::make();
+    child_process_t called = ben.run([&] {
+        run_in_fiber([&] {
+            test_node_t node;
+            node.node.take_calls();
+            port.id = node.node.listen_port();
+            const auto first = accept(node.node), second = accept(node.node);
+            EXPECT_EQ(receive_text(*second), "again");
+        });
+    });
+    child_process_t caller = anna.run([&] {
+        run_in_fiber([&] {
+            test_node_t node;
+            ASSERT_TRUE(comes_true([&] { return port.id != 0; }));
+            const endpoint_t there(ipv4_t(10, 0, 0, 2), static_cast<uint16_t>(port.id));
+            auto connection = call(node.node, there);
+            ASSERT_EQ(wait_for_connection(*connection), result_success);
+            EXPECT_EQ(std::system("cable=$(ip -o link | grep -o 'cable[0-9]*' | head -1); "
+                                  "ip address flush dev $cable; ip address add 10.0.0.3/24 dev $cable"),
+                      0);
+            send_text(*connection, "lost");
+            EXPECT_TRUE(comes_true([&] { return connection->is_silent(); }));
+            connection = call(node.node, there);
+            ASSERT_EQ(wait_for_connection(*connection), result_success);
+            send_text(*connection, "again");
+            receive_text(*connection); // he has it, and leaves
+            EXPECT_EQ(
+                std::system("ip address add 10.0.0.1/24 dev $(ip -o link | grep -o 'cable[0-9]*' | head -1)"),
+                0); // or the old line's end would take long
+        });
+    });
+    EXPECT_EQ(caller.wait(), 0);
+    EXPECT_EQ(called.wait(), 0);
+}
+
 } // namespace
 } // namespace vorlix
