@@ -126,7 +126,10 @@ result_t tcp_socket_t::connect(const ip_address_t& address, uint16_t port, deadl
 }
 
 result_t tcp_socket_t::connect(ipv4_t ipv4, const ipv6_t& ipv6, uint16_t port, deadline_t deadline) {
-    const result_t result = connect(ipv4, port, deadline);
+    // Where all that leaves by IPv4 is lost without a word, there has to be time for the other way.
+    const bool is_shared = !deadline.is_never() && !ipv6.is_unspecified();
+    const deadline_t first = is_shared ? deadline_t(std::max(deadline.left() / 2, 1u)) : deadline;
+    const result_t result = connect(ipv4, port, first);
     if (result.is_success() || result == result_quit || ipv6.is_unspecified())
         return result;
     return connect(ipv6, port, deadline);

@@ -284,6 +284,11 @@ TEST(tcp_socket, falls_back_to_the_other_address_and_returns_there) {
         EXPECT_TRUE(socket->peer_address(address, port));
         EXPECT_EQ(address, ip_address_t(here));
         EXPECT_EQ(socket->reconnect(enough_time), result_success);
+
+        const silent_server_t silent; // it costs half of the time
+        const auto other = make_ref<tcp_socket_t>();
+        ASSERT_TRUE(other->listen(here, silent.port()).is_success());
+        EXPECT_EQ(socket->connect(loopback, here, silent.port(), 2000), result_success);
     });
 }
 
