@@ -386,5 +386,29 @@ TEST_F(machines_test_t, tells_a_late_relay_how_it_is_woken) {
     EXPECT_EQ(test.wait(), 0);
 }
 
+// By which it may have to be woken, while its line to the relay is another one, and stays.
+TEST_F(machines_test_t, tells_the_relay_of_a_cable_that_comes_later) {
+    const test_machine_t machine;
+    vorlix::test_switch_t wireless("10.0.0."), office("10.1.0.");
+    wireless.join(machine);
+    child_process_t test = machine.run([] {
+        log_nowhere();
+        const relay_process_t relay("/tmp/relay");
+        test_window_t window(relay.settings());
+        const auto known = [&] {
+            const std::string settings = window.system_settings();
+            const size_t place = settings.find("kl.wol.mac_hash=");
+            return place == settings.npos ? "" : settings.substr(place, settings.find('\n', place) - place);
+        };
+        EXPECT_TRUE(window.comes_true([&] { return !known().empty(); }));
+        const std::string before = known();
+        write_file("/tmp/known", "");
+        EXPECT_TRUE(window.comes_true([&] { return known() != before; }));
+    });
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(machine.file("/tmp/known")); }));
+    office.join(machine);
+    EXPECT_EQ(test.wait(), 0);
+}
+
 } // namespace
 } // namespace app

@@ -2,15 +2,19 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
+#include "actor/timer.h"
 #include "base/net/host.h"
 #include "base/text/format.h"
+#include "net/address_watch.h"
 #include "net/network_identity.h"
 #include "roster/magic_packet.h"
 #include "roster/wake_group.h"
 
 namespace app {
 
+using vorlix::address_watch_t;
 using vorlix::device_kind_t;
 using vorlix::device_request_t;
 using vorlix::device_response_t;
@@ -19,6 +23,7 @@ using vorlix::vorlix_client;
 namespace {
 
 constexpr size_t max_sleepers = 100; // of one packet
+constexpr uint32_t settle_ms = 2000; // an interface changes in several steps
 
 } // namespace
 
@@ -44,11 +49,21 @@ wake_service_t::wake_service_t(service_process_t& process, ipc_record_table_t& t
 
 void wake_service_t::run() {
     const ref_ptr<fiber::fiber_t> self(&fiber::calling_fiber());
+    const address_watch_t addresses;
+    fiber::timer_t settle_timer;
+    bool is_settling = false;
     relay_->add_observer(self);
     relay_->subscribe<vorlix::wol_wake_packet_t>(self);
     while (const auto message = fiber::fiber_receive()) {
         if (msg_cast<asked_msg_t>(*message)) {
             change_groups();
+        } else if (msg_cast<address_watch_t::changed_msg_t>(*message, addresses)) {
+            if (!std::exchange(is_settling, true))
+                settle_timer.start(settle_ms);
+        } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, settle_timer)) {
+            is_settling = false; // the line to the relay may stay, though a cable has come
+            if (is_on_.get() && mode_.get() != 0 && relay_->state() == vorlix_client::state_t::connected)
+                register_addresses();
         } else if (!is_on_.get()) {
             continue;
         } else if (msg_cast<changed_msg_t>(*message) ||
