@@ -1,7 +1,11 @@
 #include "ui/main/own_address.h"
 
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+
+#include <memory>
 
 #include "base/net/host.h"
 #include "base/text/display_text.h"
@@ -71,6 +75,23 @@ ipv4_t own_network_address() {
     return is_unplugged ? other : chosen;
 }
 
+// Some networks have nothing else, and lead to the relay all the same.
+bool has_ipv6_network() {
+    constexpr uint32_t up = IFF_UP | IFF_RUNNING;
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first) != 0)
+        return false;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> entries(first, freeifaddrs);
+    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+        const bool is_there = entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6 &&
+                              (entry->ifa_flags & (up | IFF_LOOPBACK)) == up;
+        if (is_there &&
+            !IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6*>(entry->ifa_addr)->sin6_addr))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 own_address_t find_own_address(application_t& application) {
@@ -112,7 +133,7 @@ string_array_t own_address_keys() {
 own_trouble_t find_own_trouble(application_t& application) {
     if (application.is_service_missing())
         return own_trouble_t::no_service;
-    if (own_network_address().is_zero())
+    if (own_network_address().is_zero() && !has_ipv6_network())
         return own_trouble_t::no_network;
     return names_relay(application.surroundings().settings) ? own_trouble_t::none : own_trouble_t::no_relay;
 }
