@@ -144,11 +144,16 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
     if (!lines_.is_open())
         return result_relay_offline;
     const auto client = lines_.client();
-    if (const result_t result = client->wait_for_line(relay_time); !result.is_success())
-        return result;
     connect_target_t target;
-    if (const result_t result = client->resolve(who, target, token); !result.is_success())
-        return result;
+    const auto find = [&] {
+        const result_t result = client->wait_for_line(relay_time);
+        return result.is_success() ? client->resolve(who, target, token) : result;
+    };
+    result_t found = find();
+    if (found.category == result_category_t::posix) // that line was broken, which nobody had noticed yet
+        found = find();
+    if (!found.is_success())
+        return found;
     log_write_l6(log_, "calls %S", target.to_string());
     take_identity(target);
     if (target.flags & connect_target_t::is_self)
