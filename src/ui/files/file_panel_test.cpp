@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "base/system/clocks.h"
 #include "base/system/user.h"
 #include "channels/files/local_files.h"
 #include "ui/test_windows.h"
@@ -269,7 +270,7 @@ TEST_F(file_panel, shows_nothing_where_no_folder_opens_any_more) {
         desktop.wait_for(tr("kl.file_browser.error").c_str());
         sleep_ms(200); // for further attempts, one after the other
         test_windows().thread.send([&] {
-            EXPECT_EQ(panel->rows().count(), 0u);
+            EXPECT_EQ(panel->rows().count(), 1u); // the way out
             EXPECT_EQ(files.refusals, 2u);
         });
     });

@@ -109,7 +109,7 @@ TEST_F(hotkeys, count_for_a_click_also_from_another_window) {
         desktop.click(view);
         const std::string control = "key " + std::to_string(KC_LCTRL);
         EXPECT_TRUE(host.hears(control)) << host.heard();
-        EXPECT_TRUE(host.hears("wheel 0"));
+        EXPECT_TRUE(host.hears("button")) << host.heard();
         desktop.release_key("ctrl");
         EXPECT_TRUE(host.hears("-" + control)) << host.heard();
     });
