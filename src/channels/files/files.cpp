@@ -44,6 +44,11 @@ uint8_t event_of(const peer::transfer_t& transfer) {
     }
 }
 
+// Names would mean what lies in a folder that nobody here has opened.
+bool is_elsewhere(const file_line_ptr_t& line, const remote_files_t& there) {
+    return line && !there.has_folder();
+}
+
 array_t<string_t> as_sent(array_t<string_t> names) { // see peer::file_request_t
     for (string_t& name : names)
         name.replace_char('\\', '/');
@@ -98,7 +103,7 @@ void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
     const bool is_upload = &from == here_.get();
     port_->post([this, is_upload, names, here = here_->folder(), is_opening = there_->is_opening()] {
         const kind_t kind = is_upload ? kind_t::send : kind_t::receive;
-        const bool is_moving = is_opening || (line_ && !there_->has_folder());
+        const bool is_moving = is_opening || is_elsewhere(line_, *there_);
         if (!line_ || is_moving || (is_upload && !lets_upload_))
             return refuse(kind, is_moving ? io_file_busy : line_ ? io_not_implemented : io_unknown_error);
         if (!is_upload)
@@ -117,7 +122,7 @@ void files_t::remove(const file_system_t& in, const array_t<string_t>& names) {
     port_->post([this, is_here, names, here = here_->folder(), is_opening = there_->is_opening()] {
         if (is_here)
             return remove_here(here, names);
-        const bool is_moving = is_opening || (line_ && !there_->has_folder());
+        const bool is_moving = is_opening || is_elsewhere(line_, *there_);
         if (!line_ || is_moving)
             return refuse(kind_t::remove, is_moving ? io_file_busy : io_unknown_error);
         file_request_t request(op_t::remove, next_request_++);
