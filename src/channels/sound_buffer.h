@@ -32,7 +32,6 @@ public:
     void take(std::span<sound_sample_t> samples, double now_ms);
 
     double waiting_ms() const { return level() * 1000 / rate_; }
-    double silent_ms() const { return static_cast<double>(silent_) * 1000 / rate_; } // of what was taken last
 
 private:
     struct value_t {

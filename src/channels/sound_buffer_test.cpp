@@ -128,7 +128,6 @@ TEST(sound_buffer, plays_a_short_sound_whole) {
                 std::ranges::count_if(out, [](auto sample) { return sample.left > 4000; }));
         }
         EXPECT_NEAR(heard, 5 * frame, frame / 4) << asleep_ms;
-        EXPECT_GT(buffer.silent_ms(), 200);
     }
 }
 

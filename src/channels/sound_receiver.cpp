@@ -2,6 +2,8 @@
 
 #include <opus/opus.h>
 
+#include <algorithm>
+
 namespace app {
 
 namespace {
@@ -117,17 +119,26 @@ void sound_receiver_t::decode(const blob_t& frame) {
         decoder_.get(), frame.data(), static_cast<int>(frame.size()), &samples.front().left, most_samples, 0);
     if (count < 0)
         return log_write_l5(log_, "a frame can't be decoded: %i", count);
-    buffer_.put({samples.data(), static_cast<size_t>(count)}, now_ms());
+    const std::span heard(samples.data(), static_cast<size_t>(count));
+    if (!std::ranges::all_of(heard, &sound_sample_t::is_silent))
+        last_heard_ms_ = now_ms();
+    if (is_silent()) // some hosts send that, too, and for ever
+        return;
+    buffer_.put(heard, now_ms());
     stream_->set_open(true);
 }
 
 void sound_receiver_t::play(std::span<sound_sample_t> samples) {
     buffer_.take(samples, now_ms());
-    if (buffer_.silent_ms() > most_silence_ms)
+    if (is_silent())
         port_.post([this] {
-            if (stream_ && buffer_.silent_ms() > most_silence_ms)
+            if (stream_ && is_silent())
                 stream_->set_open(false);
         });
+}
+
+bool sound_receiver_t::is_silent() const {
+    return now_ms() - last_heard_ms_ > most_silence_ms;
 }
 
 feature_maker_t sound_of_hosts() {

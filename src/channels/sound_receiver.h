@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <limits>
 
 #include "base/system/clocks.h"
 #include "channels/pulse_stream.h"
@@ -30,6 +31,7 @@ private:
     void begin();
     void decode(const blob_t& frame);
     void play(std::span<sound_sample_t> samples);
+    bool is_silent() const; // for a while
     double now_ms() const { return static_cast<double>(clock_.elapsed()) / 1000; }
 
     const log_source_t log_{"sound"};
@@ -41,6 +43,7 @@ private:
     // Only for "sound"
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder_;
     sound_buffer_t buffer_;
+    double last_heard_ms_ = std::numeric_limits<double>::lowest(); // when something came that can be heard
     bool is_paused_ = false;
     std::unique_ptr<pulse_stream_t> stream_; // open while something sounds
 

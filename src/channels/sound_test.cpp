@@ -1,9 +1,12 @@
+#include <opus/opus.h>
+
 #include <cmath>
 #include <iostream>
 #include <numbers>
 #include <random>
 #include <set>
 #include <sstream>
+#include <thread>
 
 #include "channels/test_sound.h"
 
@@ -254,6 +257,39 @@ TEST_P(sound, costs_nothing_while_it_is_silent) {
         EXPECT_EQ(waits(session.host_pid(), "sound"), host);
         EXPECT_EQ(waits(getpid(), "sound"), viewer);
     }
+}
+
+TEST_P(sound, needs_no_loudspeaker_for_a_host_that_sends_silence) {
+    server.start({"speaker"});
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
+    const test_sound_end_t viewer(session_side_t::viewer, ends[1], "0b", "0a");
+    std::atomic<bool> is_over = false;
+    std::thread host([&] {
+        const std::unique_ptr<OpusEncoder, decltype(&opus_encoder_destroy)> encoder(
+            opus_encoder_create(48000, 1, OPUS_APPLICATION_AUDIO, nullptr), &opus_encoder_destroy);
+        for (uint32_t number = 0; !is_over; ++number) {
+            const std::vector<int16_t> samples = number < 100 ? tone(20) : tone(0, 20);
+            peer::sound_t record;
+            record.number = static_cast<uint8_t>(number);
+            record.frame = blob_alloc(1275);
+            record.frame.truncate(static_cast<uint32_t>(
+                opus_encode(encoder.get(), samples.data(), 960, record.frame.writable(), 1275)));
+            byte_fifo_t bytes;
+            byte_writer_be_t writer(bytes);
+            prot_write_typed(record, writer);
+            send(ends[0], bytes.unread().data(), bytes.size(), MSG_NOSIGNAL);
+            sleep_ms(20);
+        }
+    });
+    const auto streams = [&] { return server.control({"list", "short", "sink-inputs"}); };
+    EXPECT_TRUE(eventually([&] { return streams().size() > 1; }));
+    EXPECT_TRUE(eventually([&] { return streams() == " "; }));
+    for (int i = 0; i < 50; ++i)
+        EXPECT_EQ(streams(), " ");
+    is_over = true;
+    host.join();
+    close(ends[0]);
 }
 
 TEST_P(sound, follows_each_switch) {

@@ -8,7 +8,8 @@ namespace {
 
 constexpr uint64_t look_us = 50'000;
 constexpr int64_t still_us = 200'000;
-constexpr int64_t longest_us = 1'000'000;
+constexpr int64_t longest_us = 1'000'000;      // until something changes
+constexpr int64_t longest_fade_us = 2'000'000; // some take a second, once the picture has been read
 
 } // namespace
 
@@ -46,7 +47,7 @@ void first_sight_t::look() {
         since_change_.restart();
     }
     const bool is_still = has_changed_ && since_change_.elapsed() > still_us;
-    if (!is_still && since_begin_.elapsed() < longest_us)
+    if (!is_still && since_begin_.elapsed() < (has_changed_ ? longest_fade_us : longest_us))
         return;
     frames_ = nullptr;
     timer_.stop();

@@ -13,7 +13,8 @@
 namespace app {
 
 // Desktops fade from one wallpaper to the other. Nobody shall see the old one, so the first viewer waits
-// until the screen has changed and is still again; a second at the most, since windows may cover it all.
+// until the screen has changed and is still again; a second at the most where nothing changes, since windows
+// may cover it all.
 class first_sight_t {
 public:
     ~first_sight_t() { timer_.stop(); }

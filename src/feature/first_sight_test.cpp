@@ -28,7 +28,7 @@ TEST(first_sight, waits_until_the_screen_has_changed_and_is_still) {
     const stopwatch_t time;
     surface_t frame = noise_surface({64, 64});
     std::mt19937 random(1);
-    while (time.elapsed() < 400'000) {
+    while (time.elapsed() < 1'200'000) {
         frame = copy_of(frame);
         draw_noise(frame, rect_t({64, 64}), random);
         screen.submit(frame);

@@ -41,14 +41,18 @@ borrowed_keys_t::~borrowed_keys_t() {
 // Of another keyboard or layout. A key that is lent just now stays so.
 void borrowed_keys_t::read_keymap() {
     const keymap_t old = std::move(keymap_);
+    read_at_ = NextRequest(x11_.display());
+    new_.reset();
     keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
     if (!keymap_)
         return;
     for (int key = keymap_->min_key_code; key <= keymap_->max_key_code; ++key) {
         if (!writes(*keymap_, key))
             own_.reset(key);
-        else if (!old || !writes(*old, key))
+        else if (!old || !writes(*old, key)) {
             own_.set(key);
+            new_.set(key, old != nullptr);
+        }
     }
 }
 
@@ -75,7 +79,8 @@ void borrowed_keys_t::note(XEvent& event) {
         return;
     for (int key = xkb.map.first_key_sym; key < xkb.map.first_key_sym + xkb.map.num_key_syms; ++key) {
         const bool is_used = writes(*keymap_, key);
-        if (!is_used)
+        // Lent before the keymap was read, it only looked like one of a new layout.
+        if (!is_used || (new_[key] && xkb.any.serial < read_at_))
             own_.reset(key);
         if (!is_used || own_[key])
             continue;

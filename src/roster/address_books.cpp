@@ -68,12 +68,15 @@ void address_books_t::ask(question_t& question, const ref_ptr<roster_request_t>&
         [=, this, &question, kind = request->kind](result_t result, const roster_response_t& answer) {
             question.number = 0;
             const bool is_stale = std::exchange(question.is_stale, false);
-            if (result.is_success())
+            if (result.is_success()) {
                 take(answer);
-            else if (result == vorlix_not_found) // the book has gone
+                if (state_ == state_t::missing) // another question has failed, and the relay answers again
+                    ask_books();
+            } else if (result == vorlix_not_found) { // the book has gone
                 ask_books();
-            else if (result != result_closed) // else news follow, of the next service or connection
+            } else if (result != result_closed) { // else news follow, of the next service or connection
                 set_state(state_t::missing, trouble_text(texts_, kind, result));
+            }
             if (question.number == 0 && (is_stale || result == result_timeout))
                 ask_again();
         });

@@ -25,6 +25,7 @@ public:
     std::map<uint32_t, uint8_t> states;   // of computers; else they are offline
     std::map<string_t, uint32_t> aliases; // that the relay knows
     result_t refusal = result_success;    // what the relay says to every change, if that is no success
+    result_t trouble = result_success;    // the same to every question
     bool is_silent = false;
     bool loses_answers = false;         // to changes, which are made
     callable_t<void()> on_page = [] {}; // after each answer with entries
@@ -87,7 +88,9 @@ private:
         answer->number = question.number;
         answer->response->kind = question.request->kind;
         const auto state_of = [this](const vorlix::roster_item_t& item) { return uint32_t{state(item.cid)}; };
-        if (!question.request->is_change())
+        if (!question.request->is_change() && trouble != result_success)
+            answer->result = trouble;
+        else if (!question.request->is_change())
             answer->result =
                 vorlix::test_books::tell(account, *question.request, state_of, *answer->response);
         else if (refusal != result_success)

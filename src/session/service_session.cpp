@@ -384,7 +384,9 @@ void service_session_t::tell_notice(notice_kind_t kind, const string_t& name, co
     notice.flags = flags;
     if (kind == notice_kind_t::choose_account && name.is_empty())
         notice.flags = peer::notice_t::is_console;
-    tell_peer(notice);
+    // The viewer's commands follow, and would be lost if they came first.
+    const bool is_before_commands = kind == notice_kind_t::go_on;
+    peer_->write_packet(notice, is_before_commands ? peer::command_t().channel() : notice.channel());
 }
 
 void service_session_t::on_peer_notice(const peer::notice_t& notice) {

@@ -46,15 +46,15 @@ void recording_control_t::set_on(bool on) {
 void recording_control_t::on_stage(stage_t stage, result_t /*reason*/) {
     if (stage != stage_t::running)
         return;
-    is_new_session_ = true;
     state_ = state_t::off;
     is_wanted_ = begins_by_itself();
     send_order(session_.side() == session_side_t::host);
 }
 
-// Again when the host has a new backend, which waits for the viewer.
+// The host has a new backend, which sends nothing before the viewer says so. He does that next: the rights
+// come behind the first records of the stream, and would be too late a sign.
 void recording_control_t::set_active(bool on) {
-    if (on && !std::exchange(is_new_session_, false))
+    if (!on && session_.side() == session_side_t::viewer)
         send_order(true);
 }
 

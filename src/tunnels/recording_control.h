@@ -32,7 +32,6 @@ private:
     feature_session_t& session_;
     std::atomic<state_t> state_ = state_t::off;
     std::atomic<bool> is_wanted_ = false;
-    bool is_new_session_ = false;
 
     const setting_t<bool> is_possible_;
     const setting_t<uint32_t> begins_, folder_choice_;

@@ -34,6 +34,18 @@ TEST_F(recording_window, offers_what_the_host_allows) {
     });
 }
 
+TEST_F(recording_window, tells_of_a_new_stream_before_it_begins) {
+    use_windows([&](test_desktop_t&) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::record_session});
+        wait_for_picture();
+        EXPECT_TRUE(host.hears("record 0"));
+        host.tell(peer::notice_kind_t::display_is_back);
+        EXPECT_TRUE(host.hears("record 0"));
+        EXPECT_TRUE(host.hears("notice 4 /")); // go on
+    });
+}
+
 TEST_F(recording_window, lists_and_plays_films) {
     const scratch_dir_t films;
     {

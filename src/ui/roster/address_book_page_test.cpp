@@ -184,6 +184,26 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
     });
 }
 
+TEST_F(address_book_page, is_quiet_again_when_the_relay_answers) {
+    fill(3);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        const auto tells_trouble = [&] {
+            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
+                return shown.text.find("has failed") != std::string::npos;
+            });
+        };
+        test_windows().thread.send([&] { relay.trouble = vorlix_internal_error; });
+        desktop.click("Search");
+        desktop.type("anna");
+        EXPECT_TRUE(eventually(tells_trouble));
+        test_windows().thread.send([&] { relay.trouble = result_success; });
+        desktop.type(" 002");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows(row(1)) && !tells_trouble(); }));
+    });
+}
+
 // Others add and delete entries before and behind his all the time, and states change.
 TEST_F(address_book_page, meets_what_was_marked) {
     fill(60);
