@@ -101,6 +101,11 @@ public:
         }));
         return state;
     }
+    uint32_t error() { // for which the newest has ended
+        uint32_t error = io_ok;
+        frontend_.on_ui([&] { error = known_[newest_].error; });
+        return error;
+    }
 
 private:
     template <class Ask>
@@ -212,6 +217,7 @@ TEST_F(copying, leaves_nothing_on_a_full_disk) {
         copying_session_t session(frontend, "10.0.0.2");
         session.copy(false);
         EXPECT_EQ(session.wait_for_end(), state_t::failed);
+        EXPECT_EQ(session.error(), io_disk_full);
         for (const auto& entry : fs::recursive_directory_iterator("/tmp/here")) {
             EXPECT_TRUE(entry.is_directory() || entry.file_size() == 9'000'000) << entry.path();
             EXPECT_FALSE(entry.path().string().ends_with(".part"));

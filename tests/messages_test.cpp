@@ -47,6 +47,17 @@ TEST_F(relay_messages, open_a_window_that_leaves_the_keyboard_alone) {
     EXPECT_TRUE(eventually([&] { return events().find("evt_decline") != std::string::npos; })) << events();
     EXPECT_NE(events().find("evt_show"), std::string::npos) << events();
     EXPECT_EQ(events().find("telemetry"), std::string::npos) << events();
+
+    // The next one comes though no window is open, and the last one would still hold.
+    write_file(relay.file("/tmp/relay/messages/100"),
+               "text=Done\\nAll works again.\nbackground=#FFF0D0\n"
+               "attributes=id=2,title_color=1,text_color=1\n");
+    person.close_window();
+    EXPECT_TRUE(eventually([&] {
+        tell_news("00000064");
+        return person.has("--message-system-app");
+    }));
+    person.desktop.wait_for("Done");
 }
 
 // Else any user could fill the service's memory while the relay can't be reached.

@@ -151,6 +151,7 @@ TEST_F(service, answers_to_scripts) {
             {program + "--get-status", "SERVICE_NOT_RUNNING 50"},
             {program + "--finish-update", " 1Updating requires administrato"},
             {program + "--remove-password", " 1--remove-password did nothing:"},
+            {program + "--settings:alias", " 1--settings:alias did nothing: "},
             {program + "--tray --settings", " 1Conflicting program modes spec"},
             {"echo secret | " + program + "--set-password",
              "Setting the password requires administrator privileges and an installed service. 0 / 0 1"},
@@ -168,6 +169,7 @@ TEST_F(service, answers_to_scripts) {
           {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | " + program + "--set-password", " 0"},
           {"echo secret | " + program + "--set-password", " 51"},
           {"echo secret | " + program + "--set-password ''", " 51"},
+          {"echo secret | " + program + "--set-password _unattended_access", " 51"},
           {"echo other | " + program + "--set-password _unattended_access", " 0"},
       };
     for (const auto& [command, expected] : without_service)

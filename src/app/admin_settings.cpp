@@ -52,7 +52,8 @@ private:
         service_.reset();
         link_end_t end = connect_to_service(installation_.service_folder(true));
         if (!end.is_valid()) {
-            is_outdated_ = !newer_program().is_empty(); // to which alone the next service listens
+            // Only to the newer program the next service listens. A password half typed comes first.
+            is_outdated_ = !newer_program().is_empty() && !(window_ && window_->has_dialog());
             return is_outdated_ ? ui_.quit() : again_.start(1000);
         }
         again_.stop();

@@ -15,6 +15,7 @@ int run_backend(const process_start_t& start, const role_t& role) {
         backend_runner_t runner(start, role, ui, {&ui, &gtk_thread_t::quit});
         set_translations(load_translations(runner.settings()));
         callers_window_t window({.settings = runner.settings(),
+                                 .ui = ui,
                                  .injector = runner.desktop().injector,
                                  .end_sessions = {&runner, &backend_runner_t::end_sessions},
                                  .end_if_unused = {&runner, &backend_runner_t::end_if_unused}});

@@ -17,7 +17,7 @@ namespace app {
 //
 //   gtk_thread_t ui;
 //   backend_runner_t runner(start, role, ui, [&] { ui.quit(); });
-//   accept_window_t window(runner);
+//   callers_window_t window({.settings = runner.settings(), ...});
 //   if (runner.start(&window))
 //       ui.run();
 //

@@ -48,6 +48,8 @@ constexpr struct {
     {"--crash-handler", process_mode_t{15}},
     {"--trace-dmp", process_mode_t{16}, started_by_t::users},
     {"--settings", mode::settings, started_by_t::users},
+    {"--settings:alias", alias_settings, started_by_t::users},
+    {"--settings:playback_browser", playback_browser, started_by_t::users},
     {"--admin-settings", mode::admin_settings, started_by_t::users},
     {"--conn-settings", process_mode_t{19}, started_by_t::users},
     {"--cap-settings", process_mode_t{20}, started_by_t::users},

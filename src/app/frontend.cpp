@@ -15,6 +15,7 @@
 #include "ui/main/main_window.h"
 #include "ui/toolkit/font_reader.h"
 #include "ui/toolkit/gtk_thread.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -49,12 +50,15 @@ private:
     session_t::surroundings_t surroundings() override { return runner_.surroundings(); }
     lasting_sender_t& service() override { return runner_.service(); }
     void open_window(const string_t& address, uint32_t channels) override {
+        start_again(installation_, arguments_for(address, channels));
+    }
+    static string_array_t arguments_for(const string_t& address, uint32_t channels) {
         string_array_t arguments;
         if (!address.is_empty())
             arguments.append_all({"--connect", address});
         if (channels != screen_call)
             arguments.push(channels == vpn_call ? "--vpn" : "--file-transfer");
-        start_again(installation_, arguments);
+        return arguments;
     }
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     msg_channel_store* messages() override { return &*messages_; }
@@ -69,9 +73,19 @@ private:
     }
     void on_other_installation(bool is_called) override {
         if (is_called)
-            replace({"--connect", window_->called()});
+            replace(arguments_for(window_->called(), window_->called_for()));
         else
-            window_->when_free([this] { replace({}); });
+            replace_when_free();
+    }
+    void replace_when_free() {
+        unused_.stop();
+        window_->when_free([this] {
+            constexpr uint32_t pause_ms = 1000;
+            if (window_->has_dialog()) // it would be lost, and what he writes on goes to the new window
+                unused_.start(pause_ms);
+            else
+                replace({});
+        });
     }
     void replace(string_array_t arguments) { // this program by one for that installation
         if (!window_->has_focus())
@@ -100,6 +114,7 @@ private:
     frontend_runner_t runner_;
     std::optional<msg_channel_store> messages_;
     std::unique_ptr<main_window_t> window_;
+    ui_timer_t unused_{{this, &frontend_t::replace_when_free}};
 };
 
 string_t password_of(const command_line_args_t& arguments) {

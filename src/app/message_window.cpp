@@ -23,8 +23,7 @@ public:
     message_window_t(msg_channel_store& messages, gtk_thread_t& ui)
         : ui_(ui), tile_(&messages, msg_channel_t::own_window, message_tile_t::closing_t::after_countdown) {
         tile_.on_change({this, &message_window_t::refresh});
-        if (tile_.is_shown())
-            refresh();
+        messages.ask(msg_channel_t::own_window); // it was told before this window could hear it
         patience_.start(patience_ms);
     }
 

@@ -33,7 +33,8 @@ void leave(const process_handle_t& child) {
     std::erase_if(left, [](const auto& handle) { return waitpid(handle.pid, nullptr, WNOHANG) != 0; });
 }
 
-// Nothing where this person can't be shown anything.
+} // namespace
+
 std::optional<program_t> program_with(environment_t environment, uint32_t user_id) {
     program_t program{.environment = string_array_t()};
     if (!environment.contains("DISPLAY"))
@@ -51,8 +52,6 @@ std::optional<program_t> program_with(environment_t environment, uint32_t user_i
         program.environment->push(name + "=" + value);
     return program;
 }
-
-} // namespace
 
 child_program_t::~child_program_t() {
     if (is_set())

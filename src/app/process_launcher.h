@@ -6,6 +6,7 @@
 #include "app/installation.h"
 #include "base/processes/login_session.h"
 #include "base/processes/process.h"
+#include "desktop/process_table.h"
 #include "ipc/ipc_service.h"
 
 namespace app {
@@ -29,6 +30,9 @@ private:
     process_handle_t handle_;
 };
 
+// Has a program run in that environment, and as that user where root starts it. Nothing where this person
+// can't be shown anything.
+std::optional<program_t> program_with(environment_t environment, uint32_t user_id);
 // Starts this program anew, for the same installation. `program` has all but the arguments.
 child_program_t start_again(const installation_t& installation, const string_array_t& arguments,
                             program_t program = {});

@@ -1,14 +1,18 @@
 #include "app/program.h"
 
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
 
+#include "app/process_launcher.h"
 #include "base/errors/log.h"
 #include "base/files/directories.h"
 #include "base/processes/login_session.h"
 #include "base/processes/process.h"
+#include "base/system/clocks.h"
 #include "base/system/platform.h"
 #include "base/system/program.h"
 #include "base/system/version.h"
@@ -17,6 +21,7 @@
 #include "config/resources.h"
 #include "desktop/bus_thread.h"
 #include "desktop/login_manager.h"
+#include "desktop/process_table.h"
 #include "display/pixel_kernels.h"
 
 namespace app {
@@ -32,14 +37,43 @@ std::optional<command_line_args_t> read_arguments(int argc, char** argv) {
     }
 }
 
-// The display of the screen, for who was started without one.
-void choose_display() {
+// The login session at the screen, for who was started without a display.
+std::optional<login_session_t> find_screen() {
     if (std::getenv("DISPLAY"))
-        return;
+        return {};
     bus_thread_t bus;
     follow_login_sessions(bus);
-    if (const auto session = active_login_session(); session && !session->display.is_empty())
-        setenv("DISPLAY", session->display.c_str(), 1);
+    return active_login_session();
+}
+
+// Whoever gives a locked out user his devices back comes over another line, and needs all that this user's
+// programs have, such as the key to the display. A window of root's must not get that: it would stand where
+// others can use it.
+void choose_display(const role_t& role, const login_session_t& screen) {
+    environment_t theirs{{"DISPLAY", screen.display}};
+    if (role.mode == mode::unblock_input)
+        theirs = login_session_environment(screen);
+    for (const auto& [name, value] : theirs) {
+        if (!value.is_empty())
+            setenv(name.c_str(), value.c_str(), 1);
+    }
+}
+
+// What a user's programs have may also name code that they load. It must find neither root's rights nor the
+// terminal from which root has come, where it could type. So root starts it as the service does.
+int unblock_as_user(const login_session_t& screen, const process_start_t& start) {
+    string_array_t arguments = {option_of(mode::unblock_input)};
+    for (const int32_t device : start.arguments.unblock_numbers)
+        arguments.push(string_format("%i", device));
+    const auto program = program_with(login_session_environment(screen), screen.user_id);
+    child_program_t child =
+        program ? start_again(start.installation, arguments, *program) : child_program_t();
+    std::optional<int> status;
+    while (child.is_set() && !status) {
+        sleep_ms(10);
+        status = child.status();
+    }
+    return status.value_or(1);
 }
 
 // What somebody asks for, and this version can't do; "" for nothing. The updater and other versions also
@@ -57,7 +91,7 @@ string_t find_missing(const command_line_args_t& arguments, const role_t* role) 
 
 void set_own_version() {
     program_version_set(
-        {version_major, version_minor, version_patch, 0, nullptr, release_label, "", KELVANE_BUILD});
+        {version_major, version_minor, version_patch, 0, KELVANE_REVISION, release_label, "", KELVANE_BUILD});
 }
 
 int run_program(int argc, char** argv, std::span<const role_t> more) {
@@ -86,13 +120,22 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     trace_dir_init(role->mode, installation.given_folders());
     log_set_file_path(trace_path(string_format("%s.trace", program_name())));
     log_set_role(role->label);
-    log_write_l6("main", "%s, settings prefix %s", release_label, product_config_prefix());
+    log_separator("main");
+    log_write_l6("main",
+                 "%s, build %u, settings prefix %s",
+                 release_label,
+                 program_version().build,
+                 product_config_prefix());
 
     std::signal(SIGPIPE, SIG_IGN);
     pixel_kernels_init();
-    if (role->needs_display)
-        choose_display();
-    return role->run({*arguments, installation}, *role);
+    const process_start_t start{*arguments, installation};
+    if (const auto screen = role->needs_display ? find_screen() : std::nullopt) {
+        if (role->mode == mode::unblock_input && getuid() == 0)
+            return unblock_as_user(*screen, start);
+        choose_display(*role, *screen);
+    }
+    return role->run(start, *role);
 }
 
 } // namespace app

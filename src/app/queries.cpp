@@ -8,8 +8,6 @@
 #include "app/password_input.h"
 #include "app/roles.h"
 #include "app/service_client.h"
-#include "base/bytes/encodings.h"
-#include "base/crypto/secrets.h"
 #include "base/system/version.h"
 #include "base/text/parse.h"
 #include "security/permission_profiles.h"
@@ -146,10 +144,8 @@ int set_password(const process_start_t& start, const role_t& role) {
                                                                                  : parameters.first();
     if (!profiles.exists(name))
         return refuse(status_unknown_profile, "there is no such profile");
-    const permission_profile_t profile = profiles.get(name);
-    if (profile.has_password() &&
-        profile.password == blob_to_hex(password_digest(password, blob_from_hex(profile.salt))))
-        return refuse(status_same_password, "it is the same as before");
+    if (profiles.password_in_use(password)) // with another profile's, that one would count
+        return refuse(status_same_password, "a profile has it already");
     return profiles.set_password(name, password) ? 0
                                                  : refuse(status_no_service, "the settings can't be saved");
 }

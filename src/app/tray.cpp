@@ -35,8 +35,7 @@ public:
     tray_t(const installation_t& installation, const config_store_t& settings, lasting_sender_t& service,
            gtk_thread_t& ui)
         : installation_(installation), service_(service), ui_(ui),
-          icon_(settings.read("kl.ui.window_title").value_or(config_value_t()).text,
-                {this, &tray_t::open_window},
+          icon_(window_title(settings), {this, &tray_t::open_window},
                 {{.text = tr("kl.ctrl.new_connection"),
                   .drawing = {"monitor_plus"},
                   .chosen = {this, &tray_t::open_window}},

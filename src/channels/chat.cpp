@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "base/system/clocks.h"
+#include "base/system/user.h"
 #include "base/text/caseless.h"
 #include "base/text/display_text.h"
 #include "base/text/utf8.h"
@@ -167,8 +168,10 @@ string_t chat_t::log_name() const {
     return local::storage_name(session_.peer_identity(), route ? route->fingerprint : string_t());
 }
 
+// At a login screen, an editor would let in whoever passes by.
 bool chat_t::has_log() const {
-    return log_.is_kept() && !log_name().is_empty();
+    const bool is_locked_out = session_.side() == session_side_t::host && is_system_user();
+    return !is_locked_out && log_.is_kept() && !log_name().is_empty();
 }
 
 void chat_t::open_log(callable_t<void(const string_t& path)> opener) {

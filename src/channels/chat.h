@@ -64,8 +64,7 @@ private:
 //   chat.send("Which of the two windows do you mean?");
 //
 //   uint64_t seen = 0;
-//   for (const auto& entry : chat.entries(seen)) ...   // and what has come since, whenever refresh() is
-//   called
+//   for (const auto& entry : chat.entries(seen)) ...   // whenever refresh() is called: what has come since
 class chat_t : public session_feature_t {
 public:
     static constexpr size_t longest_text = 65536; // bytes in one record

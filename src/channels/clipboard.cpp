@@ -11,6 +11,10 @@ namespace {
 constexpr uint64_t quiet_us = 300'000;
 constexpr uint8_t only_key = 1; // an older one that still waits gives way to the newer
 
+// What an end tells that it holds after files were copied there, or another viewer has brought something:
+// more than the other one could send.
+constexpr copied_t::id_t files_id = {.size = UINT32_MAX, .hash = 0};
+
 } // namespace
 
 clipboard_t::clipboard_t(feature_session_t& session, local_clipboard_t& desktop)
@@ -99,6 +103,7 @@ void clipboard_t::update() {
     const bool has_right = is_active_ && session_.permission_state(permission_id_t::clipboard).is_active();
     if (std::exchange(has_right_, has_right) != has_right) {
         if (!has_right) {
+            has_turns_ = false; // another program may follow
             ++sent_;
             ++received_;
             waiting_ = nullptr;
@@ -124,6 +129,7 @@ void clipboard_t::watch(bool on) {
     held_ = {};
     has_crossed_ = false;
     last_ = {};
+    is_replaced_ = false;
     desktop_.add(*this);
 }
 
@@ -134,7 +140,8 @@ void clipboard_t::on_copied(const copied_t& copied) {
     if (copied.kind == copied_t::files) {
         strand_.post({this, &clipboard_t::update});
         drop_unsent();
-        last_ = {}; // the text before them may be copied once more
+        last_ = {};          // the text before them may be copied once more
+        tell_held(files_id); // there, too, also where no files may come
     }
     files_.on_copied(copied);
     const bool can_go = copied.kind == copied_t::text || copied.kind == copied_t::picture;
@@ -148,7 +155,8 @@ void clipboard_t::on_copied(const copied_t& copied) {
     }
     if (has_crossed_)
         quiet_.start_once(quiet_us);
-    if (!can_go || copied.id == last_ || is_from_there || !may_pass()) {
+    const bool is_there = copied.id == last_ && !is_replaced_;
+    if (!can_go || is_there || is_from_there || !may_pass()) {
         if (early)
             receive(*early);
         return;
@@ -161,8 +169,16 @@ void clipboard_t::on_copied(const copied_t& copied) {
     send(copied);
 }
 
+// What this session's viewer has copied before may come once more.
+void clipboard_t::on_put(const copied_t& copied) {
+    const ref_ptr<local::route_t> route = session_.route();
+    if (!route || copied.origin != route->fingerprint)
+        tell_held(files_id);
+}
+
 void clipboard_t::send(const copied_t& copied) {
     last_ = copied.id;
+    is_replaced_ = false;
     unseen_ = ++turn_;
     work_.post([this, copied, turn = turn_, number = ++sent_] {
         const ref_ptr<clipboard_payload_t> payload = pack(copied, [&] { return number == sent_; });
@@ -219,6 +235,7 @@ std::vector<record_handler_t> clipboard_t::peer_handlers() {
 }
 
 void clipboard_t::on_payload(const ref_ptr<clipboard_payload_t>& payload) {
+    has_turns_ |= payload->turn != 0;
     if (!may_pass())
         return log_write_l6(log_, "%u bytes come without the right to it", payload->size);
     if (payload->flags == clipboard_payload_t::seen)
@@ -260,6 +277,7 @@ void clipboard_t::receive(const arrival_t& arrival) {
     drop_unsent();
     unseen_ = 0;
     last_ = copied.id;
+    is_replaced_ = false;
     brought_ = copied.id;
     held_ = copied;
     if (const ref_ptr<local::route_t> route = session_.route())
@@ -287,17 +305,22 @@ void clipboard_t::note_crossing() {
 void clipboard_t::on_quiet() {
     if (!std::exchange(has_crossed_, false) || held_.kind == copied_t::nothing || is_changing_)
         return;
-    strand_.post([this, id = held_.id] {
+    tell_held(held_.id);
+}
+
+void clipboard_t::tell_held(const copied_t::id_t& id) {
+    strand_.post([this, id] {
         clipboard_payload_t holds;
         holds.flags = clipboard_payload_t::holds;
         holds.size = id.size;
         holds.turn = id.hash;
-        if (may_pass())
+        if (has_turns_ && may_pass())
             session_.send(holds, 0);
     });
 }
 
 void clipboard_t::compare(const copied_t::id_t& theirs) {
+    is_replaced_ |= theirs == files_id;
     if (held_.kind != copied_t::nothing && theirs < held_.id && !is_changing_ && is_watching_ && may_pass())
         send(held_);
 }

@@ -21,12 +21,13 @@ public:
         // hangs, and the real one follows later.
         virtual void on_change() = 0;
         virtual void on_copied(const copied_t& copied) = 0;
+        virtual void on_put(const copied_t& copied) = 0; // by whichever session
 
     protected:
         ~listener_t() = default;
     };
 
-    // What put() has brought isn't told.
+    // What put() has brought isn't told as copied.
     virtual void add(listener_t& listener) = 0;
     virtual void remove(listener_t& listener) = 0;
     virtual void put(const copied_t& copied) = 0;
@@ -49,9 +50,10 @@ protected:
 //
 // Where computers are joined by several sessions, each may choose another copy. So once it is quiet after
 // such a crossing, both ends tell what they have now, and if that differs, one of them sends its copy again.
+// Other programs have no turns, and hear nothing but copies.
 //
 // Clipboard managers take over what others have copied, which looks as if their users had copied it. So what
-// equals the last that has come or gone isn't sent.
+// equals the last that has come or gone isn't sent, unless the other end has told that it was replaced there.
 //
 // Files are only offered: see clipboard_files_t.
 class clipboard_t final : public session_feature_t, private local_clipboard_t::listener_t {
@@ -94,12 +96,14 @@ private:
     void watch(bool on);
     void on_change() override { is_changing_ = true; }
     void on_copied(const copied_t& copied) override;
+    void on_put(const copied_t& copied) override;
     void send(const copied_t& copied);
     void drop_unsent();
     void forget(uint32_t turn);
     void receive(const arrival_t& arrival);
     void note_crossing();
     void on_quiet();
+    void tell_held(const copied_t::id_t& id);
     void compare(const copied_t::id_t& theirs);
     void take_back();
 
@@ -114,6 +118,7 @@ private:
     uint32_t turn_ = 0;              // the highest that is known
     uint32_t unseen_ = 0;            // that of the last that has gone, until the other end has seen it
     copied_t::id_t last_;            // that has come or gone
+    bool is_replaced_ = false;       // at the other end, by files or another viewer
     std::optional<copied_t::id_t> brought_;
     copied_t held_; // by the desktop now, as far as that can be sent
     bool has_crossed_ = false;
@@ -121,6 +126,7 @@ private:
     // For the strand
     bool is_active_ = false;
     bool has_right_ = false;
+    bool has_turns_ = false; // the other end, or it would take what isn't copied for a text of 4 GB
     ref_ptr<peer::clipboard_payload_t> waiting_; // for room on the line
 
     std::atomic<uint32_t> sent_ = 0, received_ = 0; // the newest ones: nobody wants those before them

@@ -260,7 +260,8 @@ void clipboard_files_t::on_transfer(const transfer_t& transfer, const std::strin
     if (transfer.state == transfer_t::state_t::failed) // the viewer has no list in which it would stand
         session_.show_notice({.drawing = "warning",
                               .title = "kl.accept.file_from_clipboard",
-                              .text = "kl.accept.file_transfer.incomplete"});
+                              .text = transfer.error == io_disk_full ? io_result_key(io_disk_full)
+                                                                     : "kl.accept.file_transfer.incomplete"});
     if (transfer.is_over() && transfer.error == io_ok && !uris.empty()) {
         if (desktop_.changes() == fetched_.at(transfer.id).changes) {
             const ref_ptr<local::route_t> route = session_.route();

@@ -296,6 +296,43 @@ TEST_F(clipboard_files, are_those_that_were_copied_last) {
     }));
 }
 
+TEST_F(clipboard_files, give_way_to_the_text_that_was_there_before) {
+    write("own/a", "a");
+    const copied_t text(copied_t::text, blob_t(bytes_of("a text")));
+    for (const bool may_come : {true, false}) { // the files
+        viewer->has_files = host->has_files = may_come;
+        viewer->update_rights();
+        host->update_rights();
+        for (const char* const time : {"first", "second"}) {
+            EXPECT_TRUE(eventually([&] { // once the viewer has heard of them
+                copy(*viewer, text);
+                bool has_come = false;
+                host->ui.send([&] { has_come = there.held.id == text.id; });
+                return has_come;
+            })) << may_come
+                << " " << time;
+            copy_files(*host, {"own/a"});
+        }
+    }
+}
+
+// They read as many bytes as it says, and only then look what it is.
+TEST_F(clipboard_files, tell_other_programs_of_no_copy_that_is_none) {
+    write("own/a", "a");
+    std::atomic<bool> is_offered = false, has_copy = false;
+    viewer->take_instead([&](const ref_ptr<packet_t>& record) {
+        if (record->is<copied_files_t>())
+            is_offered = true;
+        if (record->is<peer::clipboard_payload_t>())
+            has_copy = true;
+        return true;
+    });
+    copy_files(*host, {"own/a"});
+    EXPECT_TRUE(eventually([&] { return is_offered.load(); }));
+    EXPECT_FALSE(has_copy);
+    viewer->take_instead({});
+}
+
 TEST_F(clipboard_files, come_while_others_are_copied) {
     write("own/large", content(3'000'000));
     write("own/small", "small");

@@ -264,12 +264,12 @@ TEST_P(sound, needs_no_loudspeaker_for_a_host_that_sends_silence) {
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
     const test_sound_end_t viewer(session_side_t::viewer, ends[1], "0b", "0a");
-    std::atomic<bool> is_over = false;
+    std::atomic<bool> is_heard = false, is_over = false;
     std::thread host([&] {
         const std::unique_ptr<OpusEncoder, decltype(&opus_encoder_destroy)> encoder(
             opus_encoder_create(48000, 1, OPUS_APPLICATION_AUDIO, nullptr), &opus_encoder_destroy);
         for (uint32_t number = 0; !is_over; ++number) {
-            const std::vector<int16_t> samples = number < 100 ? tone(20) : tone(0, 20);
+            const std::vector<int16_t> samples = is_heard ? tone(0, 20) : tone(20);
             peer::sound_t record;
             record.number = static_cast<uint8_t>(number);
             record.frame = blob_alloc(1275);
@@ -284,6 +284,7 @@ TEST_P(sound, needs_no_loudspeaker_for_a_host_that_sends_silence) {
     });
     const auto streams = [&] { return server.control({"list", "short", "sink-inputs"}); };
     EXPECT_TRUE(eventually([&] { return streams().size() > 1; }));
+    is_heard = true;
     EXPECT_TRUE(eventually([&] { return streams() == " "; }));
     for (int i = 0; i < 50; ++i)
         EXPECT_EQ(streams(), " ");

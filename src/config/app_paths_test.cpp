@@ -282,6 +282,8 @@ TEST_F(system_paths, lead_to_the_users_picture) {
     EXPECT_TRUE(picture_is("/home/ben/.face.icon"));
     add_file("home/ben/.face", ben, "");
     EXPECT_TRUE(picture_is("/home/ben/.face"));
+    add_file("var/lib/AccountsService/icons/ben", root, "");
+    EXPECT_TRUE(picture_is("/var/lib/AccountsService/icons/ben"));
     add_file("var/lib/AccountsService/users/ben", root, "[User]\nIcon=\n");
     EXPECT_TRUE(picture_is("/home/ben/.face"));
     add_file(

@@ -15,6 +15,9 @@ constexpr std::chrono::seconds waits[] = {std::chrono::seconds(0),
                                           std::chrono::seconds(3600),
                                           std::chrono::seconds(86400)};
 
+// Who waits for so long has fewer attempts than one who goes on each day.
+constexpr std::chrono::hours forgotten_after{30 * 24};
+
 } // namespace
 
 bool retry_tracker_t::blocked(int32_t key, time_point_t at) const {
@@ -31,6 +34,7 @@ bool retry_tracker_t::blocked(int32_t key, time_point_t at) const {
 }
 
 void retry_tracker_t::failed(int32_t key, time_point_t at) {
+    std::erase_if(entries_, [at](const auto& entry) { return at - entry.second.back() >= forgotten_after; });
     entry_t& failures = entries_[key];
     if (failures.size() + 1 == std::size(waits))
         failures.erase(failures.begin());

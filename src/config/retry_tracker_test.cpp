@@ -28,6 +28,17 @@ TEST(retry_tracker, makes_each_wait_longer_until_a_success) {
     EXPECT_FALSE(tracker.blocked(7, now + seconds(1)));
 }
 
+TEST(retry_tracker, forgets_who_has_been_quiet_for_a_month) {
+    retry_tracker_t tracker;
+    auto now = retry_tracker_t::now();
+    for (int i = 0; i < 7; ++i)
+        tracker.failed(7, now);
+    now += std::chrono::hours(30 * 24);
+    tracker.failed(7, now);
+    EXPECT_TRUE(tracker.blocked(7, now));
+    EXPECT_FALSE(tracker.blocked(7, now + seconds(1)));
+}
+
 // He knows one password, and guesses another on the same connection.
 TEST(retry_tracker, forgives_only_what_was_before) {
     retry_tracker_t tracker;

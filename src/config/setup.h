@@ -11,8 +11,7 @@ namespace base {
 //   role                            written               only read
 //   service                         system, service       -
 //   tray                            user, service         -
-//   frontend, backend, windows      user                  system, which they write, too, in a local
-//   installation
+//   frontend, backend, windows      user                  system; in a local installation it is written, too
 struct config_setup_t {
     array_t<layer_id_t> written = {}; // the files, by their layers
     array_t<layer_id_t> only_read = {};

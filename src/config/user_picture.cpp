@@ -10,7 +10,8 @@
 namespace base {
 
 string_t find_user_picture() {
-    std::ifstream account(("/var/lib/AccountsService/users/" + user_name_lookup()).c_str());
+    const string_t accounts = "/var/lib/AccountsService/", user = user_name_lookup();
+    std::ifstream account((accounts + "users/" + user).c_str());
     for (std::string line; std::getline(account, line);) {
         const char_view_t path = line.starts_with("Icon=") ? view_trim(char_view_t(line).substr(5)) : "";
         if (!path.empty())
@@ -18,6 +19,9 @@ string_t find_user_picture() {
     }
     if (account.bad())
         throw exception_t("Could not read user config file");
+    // Where that is for root alone, everybody can still read the picture.
+    if (const string_t own = accounts + "icons/" + user; !account.is_open() && path_exists(own))
+        return own;
 
     const string_t home = std::getenv("HOME");
     for (const char* name : {"/.face", "/.face.icon"}) {

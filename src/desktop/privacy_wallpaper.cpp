@@ -38,17 +38,21 @@ public:
         return background_t(std::move(found));
     }
     static std::optional<background_t> of_desktop() {
+        const char* const schema = schema_of_desktop();
+        return schema ? open(schema) : std::nullopt;
+    }
+    static const char* schema_of_desktop() { // null where it isn't known
         switch (detect_desktop_environment()) {
         case desktop_kind_t::mate:
-            return open("org.mate.background");
+            return "org.mate.background";
         case desktop_kind_t::gnome:
         case desktop_kind_t::gnome_deprecated:
         case desktop_kind_t::unity:
-            return open("org.gnome.desktop.background");
+            return "org.gnome.desktop.background";
         case desktop_kind_t::cinnamon:
-            return open("org.cinnamon.desktop.background");
+            return "org.cinnamon.desktop.background";
         default:
-            return {};
+            return nullptr;
         }
     }
 
@@ -158,6 +162,10 @@ privacy_wallpaper_t::~privacy_wallpaper_t() {
 // An empty path stands for the user's own picture.
 bool privacy_wallpaper_t::is_wanted() const {
     return mode_.get() == plain_color || (mode_.get() == picture && !path_.get().is_empty());
+}
+
+bool privacy_wallpaper_t::will_change() const {
+    return is_wanted() && background_t::schema_of_desktop();
 }
 
 void privacy_wallpaper_t::set_seen(bool on) {

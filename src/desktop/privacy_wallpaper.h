@@ -20,10 +20,11 @@ public:
     privacy_wallpaper_t(config_store_t& settings, dispatcher_t& ui);
     ~privacy_wallpaper_t(); // the user has his own again
 
-    bool is_wanted() const; // by the settings
-    void set_seen(bool on); // whether somebody sees the desktop
+    bool will_change() const; // once somebody sees the desktop
+    void set_seen(bool on);   // whether somebody sees the desktop
 
 private:
+    bool is_wanted() const; // by the settings
     void apply();
     void replace();
     void restore();

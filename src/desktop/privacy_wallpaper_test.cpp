@@ -9,6 +9,7 @@
 #include "base/files/test_support.h"
 #include "base/threads/msg_loop.h"
 #include "base/threads/test_support.h"
+#include "desktop/wallpaper.h"
 
 namespace app {
 namespace {
@@ -129,6 +130,20 @@ TEST_F(privacy_wallpaper, comes_back_after_a_killed_process) {
     see(false);
     EXPECT_EQ(get("picture-filename"), own_picture);
     std::filesystem::remove(saved + ".old");
+}
+
+TEST_F(privacy_wallpaper, is_a_file_wherever_the_desktop_keeps_an_address) {
+    ui_.send([] {}); // it reads the environment, too
+    setenv("XDG_CURRENT_DESKTOP", "Unity", 1);
+    GSettings* const settings = g_settings_new("org.gnome.desktop.background");
+    for (const char* address : {"file:///my%20b%C3%A4r.jpg", "file:///my b\u00e4r.jpg", "/my b\u00e4r.jpg"}) {
+        g_settings_set_string(settings, "picture-uri", address);
+        EXPECT_EQ(current_wallpaper_path(), "/my b\u00e4r.jpg") << address;
+    }
+    g_settings_set_string(settings, "picture-uri", "file:///100%, #1.jpg");
+    EXPECT_EQ(current_wallpaper_path(), "/100%, #1.jpg");
+    g_object_unref(settings);
+    setenv("XDG_CURRENT_DESKTOP", "MATE", 1);
 }
 
 } // namespace

@@ -85,6 +85,20 @@ TEST_F(processes, tell_the_display_of_their_session) {
     }
 }
 
+TEST_F(processes, tell_whether_a_console_has_an_x_server) {
+    const login_session_t console{1, own_users, "", "seat0", "1", false};
+    const auto has_x11 = [&](const char* session, std::vector<std::string> environment) {
+        environment.insert(environment.end(), {"XDG_SEAT=seat0", std::string("XDG_SESSION_ID=") + session});
+        const child_process_t program = sleeper(own_users, std::move(environment));
+        return login_session_has_x11(console);
+    };
+    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=tty"}));
+    EXPECT_TRUE(has_x11("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}));
+    EXPECT_FALSE(has_x11("2", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}));
+    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0", "WAYLAND_DISPLAY=wayland-0"}));
+    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=wayland", "DISPLAY=:0"}));
+}
+
 TEST_F(processes, leave_the_authority_to_the_file_in_the_users_home) {
     child_process_t apart([] { // with a home of its own
         const auto user = find_user(5);

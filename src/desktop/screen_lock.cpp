@@ -1,5 +1,7 @@
 #include "desktop/screen_lock.h"
 
+#include <cstdlib>
+
 #include "base/errors/log.h"
 #include "desktop/bus_call.h"
 #include "desktop/desktop_kind.h"
@@ -126,14 +128,32 @@ bus_errand_t lock(bus_thread_t& bus, callable_t<void(bool)> report) {
     bool is_locked = false;
     if (const screen_saver_t* const saver = screen_saver_of(desktop))
         is_locked = co_await lock_by_screen_saver(bus, *saver);
-    else if (desktop == desktop_kind_t::xfce || desktop == desktop_kind_t::lxde)
+    else // also of LXQt and plain window managers, where nobody may listen to the login manager
         is_locked = co_await lock_by_command(bus);
     for (int tries = 0; !is_locked && tries < most_tries; ++tries)
         is_locked = co_await lock_by_login_manager(bus);
     report(is_locked);
 }
 
+bus_errand_t hold(bus_thread_t& bus, std::shared_ptr<bus_event_t> is_over) {
+    const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SESSION);
+    if (!connection)
+        co_return;
+    GVariant* const asker = g_variant_new("(ss)", "Kelvane", "remote session");
+    const bus_reply_t reply = co_await call(bus, connection.get(), {freedesktop.object, "Inhibit", asker});
+    if (reply)
+        co_await is_over->within(no_limit);
+}
+
 } // namespace
+
+callable_t<void()> hold_screen_saver(bus_thread_t& bus) {
+    if (!std::getenv("DBUS_SESSION_BUS_ADDRESS")) // GLib would start a bus
+        return [] {};
+    const auto is_over = std::make_shared<bus_event_t>(bus);
+    bus.post([&bus, is_over] { hold(bus, is_over); });
+    return [&bus, is_over] { bus.post([is_over] { is_over->set(); }); };
+}
 
 void lock_screen(bus_thread_t& bus, callable_t<void(bool)> report) {
     bus.post([&bus, report = std::move(report)] { lock(bus, report); });

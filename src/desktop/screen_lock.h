@@ -12,4 +12,8 @@ class bus_thread_t;
 // question.
 void lock_screen(bus_thread_t& bus, callable_t<void(bool)> report);
 
+// Asks the desktop itself to keep its screen saver away, until the returned function is called. It forgets
+// that when the asker's connection ends, also that of a killed process.
+callable_t<void()> hold_screen_saver(bus_thread_t& bus);
+
 } // namespace app

@@ -94,6 +94,18 @@ TEST_P(screen_savers, are_reported_truly) {
     EXPECT_EQ(std::filesystem::exists(mark), tried.is_asked);
 }
 
+TEST(screen_saver, is_held_by_the_desktop) {
+    const test_bus_t bus;
+    const std::string name = "org.freedesktop.ScreenSaver", path = "/org/freedesktop/ScreenSaver";
+    const test_service_t saver(bus, name, path, {name, path, name});
+    const std::string mark = bus.path("asked");
+    saver.add_method(path, name, "Inhibit", "ss", "u", "open('" + mark + "', 'w'); ret = 7");
+    bus_thread_t thread;
+    const callable_t<void()> let_go = hold_screen_saver(thread);
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(mark); }));
+    let_go();
+}
+
 TEST(screen_lock, is_left_to_the_login_manager_where_the_screen_saver_is_missing) {
     const test_bus_t bus;
     bus_thread_t thread;
@@ -148,6 +160,9 @@ TEST(screen_lock, runs_the_command_of_desktops_without_such_a_service) {
         chmod(path.c_str(), 0755);
         EXPECT_EQ(lock(thread), is_locked) << command;
     }
+    setenv("XDG_CURRENT_DESKTOP", "LXQt", 1);
+    write_file(folder / "xscreensaver-command", "#!/bin/sh\n");
+    EXPECT_TRUE(lock(thread));
 }
 
 } // namespace

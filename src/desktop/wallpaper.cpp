@@ -27,7 +27,6 @@ string_t read_desktop_setting(const char* schema, const char* key) {
 } // namespace
 
 string_t current_wallpaper_path() {
-    constexpr char_view_t file_scheme = "file://";
     string_t address;
     switch (detect_desktop_environment()) {
     case desktop_kind_t::mate:
@@ -42,6 +41,11 @@ string_t current_wallpaper_path() {
     default:
         return {};
     }
+    const std::unique_ptr<char, decltype(&g_free)> path(
+        g_filename_from_uri(address.c_str(), nullptr, nullptr), &g_free); // of "my%20cat.jpg", too
+    if (path)
+        return path.get();
+    constexpr char_view_t file_scheme = "file://"; // some programs write "100%.jpg" and "#1.jpg" as they are
     return address.starts_with(file_scheme) ? address.substr(file_scheme.size()) : address;
 }
 

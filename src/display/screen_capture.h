@@ -14,8 +14,7 @@ namespace app {
 //
 //   screen_capture_t capture(screen);
 //   const auto consumer = capture.create_consumer("", [this] { port_.post(...fetch the frame...); });
-//   consumer->want_frames(true);                // the first comes at once, the next when something has
-//   changed
+//   consumer->want_frames(true);                // the first comes at once, the next after a change
 //
 // What changes on the screen starts the capture of just that part, 60 times a second at the most. While
 // nothing changes, or no reader wants frames, nothing here runs. It has a connection to the X server and a

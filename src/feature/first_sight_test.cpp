@@ -24,16 +24,19 @@ TEST(first_sight, waits_until_the_screen_has_changed_and_is_still) {
     sight.call_when_still({&another, [&] { ++another; }});
     sight.forget(&another);
 
-    // A slow fade: the wallpaper is never still for long enough.
+    // A slow fade: the wallpaper is never still for long enough, unless this thread has to wait itself.
     const stopwatch_t time;
+    bool has_waited = false;
     surface_t frame = noise_surface({64, 64});
     std::mt19937 random(1);
     while (time.elapsed() < 1'200'000) {
+        const stopwatch_t since_frame;
         frame = copy_of(frame);
         draw_noise(frame, rect_t({64, 64}), random);
         screen.submit(frame);
-        EXPECT_EQ(calls, 1);
         sleep_ms(10);
+        has_waited |= since_frame.elapsed() > 100'000;
+        EXPECT_TRUE(calls == 1 || has_waited);
     }
     EXPECT_TRUE(eventually([&] { return calls == 2; }));
     EXPECT_EQ(another, 0);

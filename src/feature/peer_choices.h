@@ -30,7 +30,8 @@ private:
     setting_t<bool> is_remembered_;
 };
 
-// A choice for one computer. Where there is none, that for all computers counts.
+// A choice for one computer. Where there is none, that for all computers counts, and so it does where a
+// customised build has fixed it.
 template <class T>
 class peer_setting_t {
 public:
@@ -56,7 +57,7 @@ public:
                 return *chosen_;
             peer = choices_.peer_;
         }
-        const auto own = choices_.is_remembered_.get() ? own_.get(peer) : std::nullopt;
+        const auto own = choices_.is_remembered_.get() && !is_fixed() ? own_.get(peer) : std::nullopt;
         T value{};
         if (own && setting_type_t<T>::parse(*own, value))
             return value;
@@ -71,8 +72,8 @@ public:
         {
             const std::lock_guard guard(choices_.mutex_);
             peer = choices_.peer_;
-            const bool is_stored = choices_.is_remembered_.get() && !peer.is_empty();
-            chosen_ = is_stored ? std::nullopt : std::optional(value);
+            const bool is_stored = choices_.is_remembered_.get() && !peer.is_empty() && !is_fixed();
+            chosen_ = is_stored || is_fixed() ? std::nullopt : std::optional(value);
             if (!is_stored)
                 peer = {};
         }
@@ -81,6 +82,7 @@ public:
         else
             own_.set(peer, setting_type_t<T>::to_text(value));
     }
+    bool is_fixed() const { return common_ && common_->is_fixed(); }
     void set_for_now(T value) { // until the next choice, which may be remembered
         const std::lock_guard guard(choices_.mutex_);
         chosen_ = value;

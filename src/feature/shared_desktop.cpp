@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "desktop/login_manager.h"
+#include "desktop/screen_lock.h"
 
 namespace app {
 
@@ -77,20 +78,23 @@ void shared_desktop_t::set_pointer_mode(const void* viewer, pointer_mode_t mode)
 void shared_desktop_t::add_viewer(callable_t<void()> shown) {
     const bool is_first = viewers_++ == 0;
     if (is_first) {
-        if (wallpaper_.is_wanted())
+        if (wallpaper_.will_change())
             first_sight_.begin(open_monitor({}, {}));
         frame_.set_seen(true);
         wallpaper_.set_seen(true);
     }
     first_sight_.call_when_still(std::move(shown));
-    if (is_first)
+    if (is_first) {
         screensaver_.suspend();
+        let_screen_saver_ = hold_screen_saver(bus); // that of KDE soon forgets what the tool has said
+    }
 }
 
 void shared_desktop_t::remove_viewer(const void* viewer) {
     first_sight_.forget(viewer);
     if (--viewers_ == 0) {
         screensaver_.resume();
+        let_screen_saver_();
         frame_.set_seen(false);
         wallpaper_.set_seen(false);
         screen.restore_modes(); // the user may find his screen long before this process ends

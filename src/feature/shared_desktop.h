@@ -79,6 +79,7 @@ private:
     std::map<const void*, pointer_mode_t> pointer_modes_; // but for those who never want it
     std::unique_ptr<screen_capture_t> capture_;
     screensaver_inhibitor_t screensaver_{x11};
+    callable_t<void()> let_screen_saver_;
     screen_frame_t frame_;
     privacy_wallpaper_t wallpaper_;
     first_sight_t first_sight_;

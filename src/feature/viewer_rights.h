@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -21,9 +22,14 @@ public:
         return state;
     }
     // The host's side knows the profile, too. There, both are the word of the user's own process, which
-    // reaches as far as that user does.
-    const std::optional<permission_profile_t>& granted() const { return granted_; }
+    // reaches as far as that user does. Null before that.
+    const permission_profile_t* granted() const { return grant_of(granted_by_); }
     uint32_t granted_by() const { return granted_by_; } // the user
+    // By this one, when he was last at the screen. Null where he hasn't been.
+    const permission_profile_t* grant_of(uint32_t user) const {
+        const auto found = grants_.find(user);
+        return found == grants_.end() ? nullptr : &found->second;
+    }
     // What a password of this computer gives him. None where only a user has let him in.
     const std::optional<permission_profile_t>& admitted() const { return admitted_; }
 
@@ -33,7 +39,7 @@ public:
     }
     void set_granted(const permission_profile_t& profile,
                      const permission_map_t<peer::feature_state_t>& states, uint32_t user) {
-        granted_ = profile;
+        grants_[user] = profile;
         granted_by_ = user;
         const bool was_away = !std::exchange(is_granter_at_screen_, true);
         if (std::exchange(states_, states) != states || was_away)
@@ -65,7 +71,8 @@ public:
 private:
     const callable_t<void()> changed_;
     permission_map_t<peer::feature_state_t> states_{peer::feature_state_t(0)};
-    std::optional<permission_profile_t> granted_, admitted_;
+    std::map<uint32_t, permission_profile_t> grants_; // by their users
+    std::optional<permission_profile_t> admitted_;
     uint32_t granted_by_ = UINT32_MAX;
     bool is_granter_at_screen_ = true;
     bool is_user_heard_ = true;

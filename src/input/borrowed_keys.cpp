@@ -41,8 +41,7 @@ borrowed_keys_t::~borrowed_keys_t() {
 // Of another keyboard or layout. A key that is lent just now stays so.
 void borrowed_keys_t::read_keymap() {
     const keymap_t old = std::move(keymap_);
-    read_at_ = NextRequest(x11_.display());
-    new_.reset();
+    const unsigned long request = NextRequest(x11_.display());
     keymap_.reset(XkbGetMap(x11_.display(), XkbAllClientInfoMask, XkbUseCoreKbd));
     if (!keymap_)
         return;
@@ -51,7 +50,7 @@ void borrowed_keys_t::read_keymap() {
             own_.reset(key);
         else if (!old || !writes(*old, key)) {
             own_.set(key);
-            new_.set(key, old != nullptr);
+            own_since_[key] = old ? request : 0;
         }
     }
 }
@@ -79,8 +78,8 @@ void borrowed_keys_t::note(XEvent& event) {
         return;
     for (int key = xkb.map.first_key_sym; key < xkb.map.first_key_sym + xkb.map.num_key_syms; ++key) {
         const bool is_used = writes(*keymap_, key);
-        // Lent before the keymap was read, it only looked like one of a new layout.
-        if (!is_used || (new_[key] && xkb.any.serial < read_at_))
+        // Lent before that keymap was read, it only looked like one of a new layout.
+        if (!is_used || xkb.any.serial < own_since_[key])
             own_.reset(key);
         if (!is_used || own_[key])
             continue;

@@ -49,11 +49,10 @@ private:
     int xkb_event_ = 0;
     uint32_t injected_keyboard_ = 0;
     keymap_t keymap_;
-    std::bitset<256> own_;           // keys with a meaning of their own: nobody borrows these
-    std::bitset<256> new_;           // those of them that the last keymap has brought
-    unsigned long read_at_ = 0;      // the number of the request for it
-    std::deque<meaning_t> meanings_; // the newest is the last
-    size_t noted_ = 0;               // events that still wait to be dispatched
+    std::bitset<256> own_;                       // keys with a meaning of their own: nobody borrows these
+    std::array<unsigned long, 256> own_since_{}; // by the request that has brought the keymap
+    std::deque<meaning_t> meanings_;             // the newest is the last
+    size_t noted_ = 0;                           // events that still wait to be dispatched
 };
 
 } // namespace app

@@ -47,7 +47,8 @@ bool dead_key_table_t::is_accent(char32_t character) {
 dead_key_table_t::result_t dead_key_table_t::lookup(uint32_t keysym, uint32_t& character) {
     const dead_key_node_t* const before = pending_;
     for (const dead_key_node_t& node : nodes) {
-        if (node.keysym == keysym && node.after == (before ? before->keysym : 0)) {
+        const bool continues = before ? node.after == before->keysym && !before->after : !node.after;
+        if (node.keysym == keysym && continues) {
             pending_ = &node;
             return dead_key_more;
         }

@@ -324,8 +324,11 @@ private:
 
 bool input_injector_t::press_button(const void* viewer, point_t place, int button) {
     const server_grab_t grab(x11_.display(), !protected_.empty());
-    if (is_protected(place))
+    if (is_protected(place)) {
+        if (refused_click_)
+            refused_click_();
         return false;
+    }
     const bool was_down = std::ranges::find(buttons_, button, &held_button_t::button) != buttons_.end();
     const bool is_held = std::ranges::any_of(
         buttons_, [&](const held_button_t& held) { return held.viewer == viewer && held.button == button; });
@@ -373,6 +376,10 @@ void input_injector_t::unprotect_window(unsigned long window) {
         protected_.erase(found);
         protection_listener_(window, false);
     });
+}
+
+void input_injector_t::on_refused_click(callable_t<void()> listener) {
+    x11_.send([&] { refused_click_ = std::move(listener); });
 }
 
 bool input_injector_t::is_protected(point_t place) const {

@@ -37,6 +37,8 @@ public:
     void on_protection(callable_t<void(unsigned long window, bool on)> listener) {
         protection_listener_ = std::move(listener);
     }
+    // Is called on "x11" whenever a viewer wants to click there. Once this returns, the one before isn't.
+    void on_refused_click(callable_t<void()> listener);
 
     // Whether a viewer has just put the pointer there: whoever presses a button now means another place. Any
     // thread.
@@ -106,6 +108,7 @@ private:
     // Only "x11" touches what follows.
     std::vector<unsigned long> protected_;
     callable_t<void(unsigned long window, bool on)> protection_listener_ = [](unsigned long, bool) {};
+    callable_t<void()> refused_click_;
     std::unique_ptr<keyboard_map_t> map_;
     std::unique_ptr<spare_keys_t> spare_keys_;
     std::vector<held_key_t> keys_;

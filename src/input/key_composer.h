@@ -32,7 +32,7 @@ enum class characters_t {
 // The viewer's half of the keyboard: makes the records of what he types.
 //
 //   key_composer_t keys([&](peer::record_t& record) { session.send_numbered(record); });
-//   keys.set_peer(session.peer_capabilities(), characters_t::all);
+//   keys.set_peer(session.peer_program().capabilities, characters_t::all);
 //   keys.handle_key(event);                                       // for each event of the window
 //   keys.release_keys();                                          // the window loses the focus
 //

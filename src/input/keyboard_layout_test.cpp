@@ -83,6 +83,7 @@ TEST(dead_keys, make_one_character_of_several_keys) {
         {{acute, diaeresis, iota}, table_t::dead_key_composed, 0x390},
         {{diaeresis, acute, iota}, table_t::dead_key_composed, 0x390},
         {{acute, diaeresis, 'a'}, table_t::dead_key_broken, 0x385},
+        {{acute, diaeresis, acute}, table_t::dead_key_broken, 0x385},
         {{diaeresis, ' '}, table_t::dead_key_composed, 0x22},
         {{diaeresis, 'q'}, table_t::dead_key_broken, 0xa8},
         {{XKB_KEY_dead_macron, ' '}, table_t::dead_key_broken, 0xaf},

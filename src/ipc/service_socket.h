@@ -15,8 +15,7 @@ namespace app {
 // never meet.
 //
 //   /run/kelvane/6.2.1-1234         the system-wide service's
-//   /run/user/1000/kelvane/6.2.1    that of a user's own, or in his settings folder where /run/user/1000 is
-//   missing
+//   /run/user/1000/kelvane/6.2.1    that of a user's own; without such a folder, in that of his settings
 //
 // An installation that has its settings in other folders has its socket there, too.
 string_t service_folder(bool is_system_wide);

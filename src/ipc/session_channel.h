@@ -12,7 +12,7 @@ namespace app {
 // ones, which the service passes on unread.
 //
 //   session_channel_t peer(link);                     over the session's ipc_channel_t
-//   peer.add_handler(record_handler<peer::permissions_t>(this, &session_t::on_permissions));
+//   peer.add_handler(record_handler<peer::permission_t>(this, &session_t::on_permission));
 //   peer.send(keys, keys.channel());
 class session_channel_t {
 public:

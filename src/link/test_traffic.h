@@ -104,7 +104,7 @@ inline bool talk(std::vector<talker_t*> talkers, deadline_t deadline = 60000) {
 
 // While nobody reads, the sender has to wait, so the bytes on their way stay few.
 inline void expect_flow_control(const ref_ptr<connection_t>& from, const ref_ptr<connection_t>& to) {
-    constexpr uint32_t all = 800, enough_for_all_buffers = 500; // packets of 30 kB
+    constexpr uint32_t all = 2000, enough_for_all_buffers = 1500; // packets of 30 kB
     to->set_receiving(false);
     talker_t sender(from, all), receiver(to, all);
     EXPECT_FALSE(talk({&sender, &receiver}, 1500));

@@ -9,6 +9,7 @@
 #include "base/text/format.h"
 #include "base/text/parse.h"
 #include "base/text/tokenizer.h"
+#include "base/text/utf8.h"
 
 namespace vorlix {
 
@@ -118,8 +119,7 @@ void endpoint_t::read(byte_reader_t& reader) {
 }
 
 bool endpoint_parse(char_view_t text, endpoint_t& out) {
-    std::string plain(text);
-    std::erase_if(plain, [](char c) { return view_trim({&c, 1}).empty(); });
+    const std::string plain = utf8_plain(text);
     if (plain.empty())
         return false;
     if (std::ranges::all_of(plain, [](char c) { return c >= '0' && c <= '9'; })) {

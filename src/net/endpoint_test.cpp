@@ -21,6 +21,9 @@ TEST(endpoint, reads_what_a_user_types) {
         {"123456789", kind_t::id, "123456789"},
         {" 1\t2 3\n", kind_t::id, "123"},
         {"4294967295", kind_t::id, "4294967295"},
+        {"１２３　４５６", kind_t::id, "123456"},           // by a Japanese keyboard
+        {"\u202a123\u00a0456\u202c", kind_t::id, "123456"}, // copied from a message
+        {"１０。０。０。１：８０", kind_t::ipv4, "10.0.0.1:80"},
         {"Anna@KL", kind_t::alias, "anna@kl"},
         {"10.0.0.1:80@x", kind_t::alias, "10.0.0.1:80@x"},
         {"10.0.0.1", kind_t::ipv4, "10.0.0.1"},

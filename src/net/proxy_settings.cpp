@@ -1,5 +1,6 @@
 #include "net/proxy_settings.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "base/text/parse.h"
@@ -50,7 +51,7 @@ void proxy_settings_t::load(const config_store_t& store) {
         configured.source = "config";
     }
 
-    const bool has_login = type != socks && store.read_bool("kl.vorlix.proxy.auth").value_or(false);
+    const bool has_login = store.read_bool("kl.vorlix.proxy.auth").value_or(false);
     user = has_login ? text("kl.vorlix.proxy.user") : string_t();
     password = has_login ? load_password(store) : protected_blob_t();
 }
@@ -76,6 +77,11 @@ array_t<proxy_address_t> proxy_settings_t::in_play(const proxy_search_t& found) 
             proxies.push(proxy);
     }
     return proxies;
+}
+
+bool operator==(const proxy_settings_t& a, const proxy_settings_t& b) {
+    return a.configured == b.configured && a.search == b.search && a.mandatory == b.mandatory &&
+           a.user == b.user && std::ranges::equal(a.password.bytes(), b.password.bytes());
 }
 
 } // namespace vorlix

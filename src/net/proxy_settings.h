@@ -23,6 +23,8 @@ struct proxy_settings_t {
     proxy_address_t socks_proxy(const proxy_search_t& found) const;
 
     array_t<proxy_address_t> in_play(const proxy_search_t& found) const; // to show them to the user
+
+    friend bool operator==(const proxy_settings_t& a, const proxy_settings_t& b);
 };
 
 } // namespace vorlix

@@ -66,7 +66,7 @@ TEST(proxy_settings, lead_to_one_proxy_for_each_way) {
     }
 }
 
-TEST(proxy_settings, bring_a_login_only_for_an_http_proxy) {
+TEST(proxy_settings, bring_the_login) {
     const char auth[] = "kl.vorlix.proxy.auth=true\nkl.vorlix.proxy.user=me\n";
     const struct {
         const char *text, *user;
@@ -75,7 +75,7 @@ TEST(proxy_settings, bring_a_login_only_for_an_http_proxy) {
         {"kl.vorlix.proxy.pass=61620A\n", "me", "ab\n"},
         {"kl.vorlix.proxy.pass=6162\nkl.vorlix.proxy.pass_plain=xyz\n", "me", {"xyz\0", 4}},
         {"kl.vorlix.proxy.pass=616\n", "me", ""},
-        {"kl.vorlix.proxy.pass=6162\nkl.vorlix.proxy.type=1\n", "", ""},
+        {"kl.vorlix.proxy.pass=6162\nkl.vorlix.proxy.type=1\n", "me", "ab"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);

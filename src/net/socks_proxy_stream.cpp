@@ -83,7 +83,9 @@ result_t socks_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, 
 
 result_t socks_proxy_stream_t::log_in(const string_t& user, const protected_blob_t& password,
                                       deadline_t deadline) {
-    const std::span<const uint8_t> secret = password.bytes();
+    std::span<const uint8_t> secret = password.bytes();
+    if (!secret.empty() && secret.back() == 0) // as texts are stored
+        secret = secret.first(secret.size() - 1);
     if (user.length() > UINT8_MAX || secret.size() > UINT8_MAX)
         return result_proxy_login_failed; // the proxy can't know it
     std::vector<uint8_t> request = {login_version, static_cast<uint8_t>(user.length())};

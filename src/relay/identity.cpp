@@ -4,7 +4,6 @@
 
 #include "actor/run_on.h"
 #include "base/bytes/encodings.h"
-#include "base/containers/string_lists.h"
 #include "base/system/version.h"
 #include "base/text/format.h"
 #include "base/text/secret_text.h"
@@ -77,15 +76,19 @@ ref_ptr<identity_t> identity_setup(config_store_t& store, dispatcher_t& disk) {
 ref_ptr<tls_credentials_t> identity_t::relay_credentials(const config_store_t& store) const {
     auto made = credentials_of(*this, read_text(store, "kl.vorlix.svr_ciphers"));
     made->alpn = string_format("kelvane/%s/linux", version_text);
-    string_array_t texts;
-    string_split(read_text(store, "kl.vorlix.ca_certs"), texts, ';', false);
-    for (const string_t& text : texts) {
+    // Several have a ";" between them, or stand one behind the other, as in a bundle.
+    constexpr char_view_t begin = "-----BEGIN ";
+    const string_t texts = read_text(store, "kl.vorlix.ca_certs");
+    for (size_t at = texts.view().find(begin); at != char_view_t::npos;
+         at = texts.view().find(begin, at + 1)) {
         auto authority = make_ref<certificate_t>();
-        if (authority->load_pem(text))
+        if (authority->load_pem(texts.view().substr(at)))
             made->trusted.push_back(std::move(authority));
         else
             log_write_l4(log_source, "one of kl.vorlix.ca_certs is no certificate");
     }
+    if (made->trusted.empty())
+        log_write_l4(log_source, "kl.vorlix.ca_certs names nobody who could vouch for a relay");
     return made;
 }
 

@@ -69,5 +69,18 @@ TEST(identity, is_whole_after_a_kill_at_any_moment) {
     }
 }
 
+// As administrators write them: with ";", as a bundle, and both.
+TEST(identity, trusts_every_authority_that_is_named) {
+    const scratch_dir_t folder, first, second;
+    const std::string one = start(first)->certificate->pem_text().c_str();
+    const std::string two = start(second)->certificate->pem_text().c_str();
+    const auto identity = start(folder);
+    test_computer_t computer(folder);
+    for (const std::string& text : {one + two, one + ";" + two, one + ";nonsense;;" + two}) {
+        computer.set("kl.vorlix.ca_certs", text.c_str());
+        EXPECT_EQ(identity->relay_credentials(computer.store)->trusted.size(), 2u) << text;
+    }
+}
+
 } // namespace
 } // namespace vorlix

@@ -98,6 +98,12 @@ void relay_connector_t::end(result_t result, relay_state_t state) {
     changed();
 }
 
+bool relay_connector_t::has_other_proxy() const {
+    proxy_settings_t now = proxies_;
+    now.load(store_);
+    return now != proxies_;
+}
+
 void relay_connector_t::report(const char* step, string_t text) {
     status_.step = step;
     status_.text = std::move(text);

@@ -46,6 +46,8 @@ public:
     void end_pause() { is_pause_over_ = true; } // soon
     void reset_pauses();
     void end(result_t result, relay_state_t state); // no more tries for now, or the line is gone
+    // Whether the settings name another proxy than at the last try, or none any more.
+    bool has_other_proxy() const;
 
     const relay_status_t& status() const { return status_; }
     const endpoint_t& relay() const { return relay_; }                           // that has let it in

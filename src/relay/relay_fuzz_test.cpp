@@ -1,12 +1,5 @@
-/* Gives arbitrary bytes to the readers of all packets, and to a client as packets of its relay. The test
-tries random ones for a moment; for a real search, with clang:
-
-clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -iquote src -o build/relay_fuzz \
-    $(find src/base src/actor src/protocol src/net src/relay -name '*.cpp' ! -name '*_test.cpp' \
-        ! -name '*_helper.cpp') src/relay/relay_fuzz_test.cpp -lgtest -lcrypto -lssl -lz \
-    -Wl,--unresolved-symbols=ignore-all   # the settings, which nothing here reads
-build/relay_fuzz -max_total_time=600
-*/
+// Gives arbitrary bytes to the readers of all packets, and to a client as packets of its relay. The test
+// tries random ones for a moment; for a real search, see cmake/layers.cmake.
 
 #include <gtest/gtest.h>
 

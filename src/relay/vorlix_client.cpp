@@ -14,6 +14,7 @@
 #include "base/system/program.h"
 #include "base/text/display_text.h"
 #include "base/threads/msg_loop.h"
+#include "net/address_watch.h"
 #include "net/local_node.h"
 #include "net/network_tables.h"
 #include "net/tcp_socket.h"
@@ -42,6 +43,18 @@ uint64_t uptime_us() {
     timespec time{};
     clock_gettime(CLOCK_BOOTTIME, &time);
     return static_cast<uint64_t>(time.tv_sec) * 1'000'000 + static_cast<uint64_t>(time.tv_nsec) / 1000;
+}
+
+// From which it may reach a relay.
+std::vector<ipv4_t> own_addresses() {
+    list_t<network_interface_t> interfaces;
+    network_interfaces_enumerate(interfaces);
+    std::vector<ipv4_t> addresses;
+    for (const network_interface_t& interface : interfaces) {
+        if (interface.is_connected)
+            addresses.push_back(interface.address);
+    }
+    return addresses;
 }
 
 string_t result_text(result_t result) {
@@ -178,25 +191,46 @@ result_t vorlix_client::wait_for_line(deadline_t deadline) {
     return state() == state_t::closed && close_result() == vorlix_invalid_ver ? close_result() : result;
 }
 
-// A fiber of its own searches, so that it can be ended in the midst of whatever it waits for.
+// A fiber of its own searches, so that it can be ended in the midst of whatever it waits for. Its pauses are
+// for relays that don't answer: where a network comes, as after this computer's start, the next one ends.
 result_t vorlix_client::find_relay(packet_line_t& line) {
     result_t result = result_aborted; // unless an exception leaves it so
+    const address_watch_t network;
+    std::vector<ipv4_t> addresses = own_addresses();
     const auto searcher = fiber::fiber_spawn([&] { result = search(line); });
     searcher->watch();
-    const auto got = fiber::fiber_wait_if([&](const fiber::msg_t& message) {
-        return msg_cast<fiber::quit_info_msg_t>(message, *searcher) || msg_cast<reconnect_msg_t>(message) ||
-               msg_cast<settings_changed_msg_t>(message);
-    });
-    if (got.as<fiber::quit_info_msg_t>())
-        return result;
-    searcher->quit();
-    fiber::calling_fiber().take_notices(*searcher);
-    return got.message ? result_reconnect : result_quit;
+    for (;;) {
+        const auto got = fiber::fiber_wait_if([&](const fiber::msg_t& message) {
+            return msg_cast<fiber::quit_info_msg_t>(message, *searcher) ||
+                   msg_cast<reconnect_msg_t>(message) || msg_cast<settings_changed_msg_t>(message) ||
+                   msg_cast<address_watch_t::changed_msg_t>(message, network);
+        });
+        if (got.as<fiber::quit_info_msg_t>())
+            return result;
+        if (!got.as<address_watch_t::changed_msg_t>()) {
+            searcher->quit();
+            fiber::calling_fiber().take_notices(*searcher);
+            return got.message ? result_reconnect : result_quit;
+        }
+        const std::vector<ipv4_t> before = std::exchange(addresses, own_addresses());
+        const auto is_new = [&](ipv4_t address) {
+            return std::ranges::find(before, address) == before.end();
+        };
+        if (std::ranges::any_of(addresses, is_new)) {
+            connector_.reset_pauses(); // its name servers may come a little later
+            connector_.end_pause();
+        }
+    }
 }
 
 // Until there is a line, or a reason to give up.
 result_t vorlix_client::search(packet_line_t& line) {
-    known_relays_ = boot_relays_.get();
+    const string_t named = boot_relays_.get();
+    if (!known_relays_.is_empty() && named != known_relays_) { // the last one may be of another network
+        next_relays_.clear();
+        last_relay_.set_if_new("");
+    }
+    known_relays_ = named;
     relay_address_list_t boot;
     if (!relay_address_list_parse(known_relays_, boot, false))
         return result_relay_offline;
@@ -274,7 +308,7 @@ bool vorlix_client::on_message(const fiber::msg_t& message) {
         return true;
     }
     if (msg_cast<settings_changed_msg_t>(message)) {
-        if (boot_relays_.get() != known_relays_)
+        if (boot_relays_.get() != known_relays_ || connector_.has_other_proxy())
             hang_up(result_reconnect);
         return true;
     }
@@ -284,20 +318,20 @@ bool vorlix_client::on_message(const fiber::msg_t& message) {
 
 // True when the packet is nothing for anybody else.
 bool vorlix_client::on_packet(const ref_ptr<packet_t>& packet) {
-    const auto take_alias = [this](const string_t& alias) {
-        if (!alias.is_empty() && alias_.set_if_new(alias))
-            log_write_l6(log_, "this computer is called %S", alias);
+    const auto take_alias = [this](bool is_told, const string_t& alias) { // "" takes it away
+        if (is_told && alias_.set_if_new(alias))
+            log_write_l6(log_, "this computer is called \"%S\"", alias);
     };
     if (const auto answer = packet_cast<alias_response_t>(packet)) {
-        take_alias(answer->alias);
+        take_alias(answer->result.is_success(), answer->alias);
         return false;
     }
     if (const auto answer = packet_cast<register_response_t>(packet)) {
-        take_alias(answer->alias);
+        take_alias(answer->flags & register_response_t::has_alias, answer->alias);
         return false;
     }
     if (const auto notice = packet_cast<info_notice_packet_t>(packet)) {
-        take_alias(notice->alias);
+        take_alias(notice->flags & info_notice_packet_t::has_alias, notice->alias);
         return true;
     }
     if (packet->is<echo_packet_t>()) {
@@ -424,10 +458,13 @@ void vorlix_client::publish_status() {
     static constexpr uint32_t published[] = {
         0, 1, 0, 3, 2}; // of relay_state_t: a pause looks like no attempt
     const relay_state_t now = status().state;
-    if (now != relay_state_t::connected) { // that comes with the greeting
-        const config_batch_t batch(store_);
-        relay_state_.set_if_new(published[static_cast<uint32_t>(now)]);
-        fatal_result_.set_if_new(result_text(status().last_result));
+    const uint32_t state = published[static_cast<uint32_t>(now)];
+    const string_t result = result_text(status().last_result);
+    const bool is_new = relay_state_.get() != state || fatal_result_.get() != result;
+    if (now != relay_state_t::connected && is_new) { // that comes with the greeting
+        const config_batch_t batch(store_);          // which reads the files anew, and pauses count seconds
+        relay_state_.set_if_new(state);
+        fatal_result_.set_if_new(result);
     }
     for (const auto& observer : status_observers_)
         observer->post(make_ref<connect_state_changed_msg_t>(this, status()));

@@ -100,6 +100,16 @@ TEST_F(relay_client, finds_its_way_on_an_open_line_and_through_each_kind_of_prox
     test_server_t socks;
     ASSERT_TRUE(
         socks.start({"/usr/bin/microsocks", "-i", socks.address(), "-p", std::to_string(socks.port())}));
+    test_server_t closed_socks;
+    ASSERT_TRUE(closed_socks.start({"/usr/bin/microsocks",
+                                    "-i",
+                                    closed_socks.address(),
+                                    "-p",
+                                    std::to_string(closed_socks.port()),
+                                    "-u",
+                                    "user",
+                                    "-P",
+                                    "secret"}));
 
     const struct {
         const char* title;
@@ -116,6 +126,11 @@ TEST_F(relay_client, finds_its_way_on_an_open_line_and_through_each_kind_of_prox
          result_proxy_login_failed},
         {"HTTP without its login", address_of(closed_http), "[none]", result_proxy_login_required},
         {"SOCKS", address_of(socks) + "kl.vorlix.proxy.type=1\n", "[none]"},
+        {"SOCKS with a login", address_of(closed_socks) + login + "kl.vorlix.proxy.type=1\n", "[none]"},
+        {"SOCKS without its login",
+         address_of(closed_socks) + "kl.vorlix.proxy.type=1\n",
+         "[none]",
+         result_proxy_login_required},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.title);
@@ -190,6 +205,27 @@ TEST_F(relay_client, follows_a_proxy_that_has_moved) {
         ASSERT_TRUE(start_tinyproxy(*proxy));
         computer_->set("kl.vorlix.proxy.port", std::to_string(proxy->port()).c_str());
         EXPECT_TRUE(comes_online(client));
+    });
+}
+
+// Also while its line is a good one: who has to go through a proxy now doesn't stay on the open line.
+TEST_F(relay_client, takes_another_proxy_at_once) {
+    const relay_process_t relay(folder_);
+    test_server_t proxy;
+    ASSERT_TRUE(start_tinyproxy(proxy));
+    run(relay.settings(), [&](vorlix_client& client) {
+        const auto has_proxy = [&] { return client.status().current_proxy.is_valid(); };
+        ASSERT_TRUE(comes_online(client));
+        EXPECT_FALSE(has_proxy());
+        {
+            const config_batch_t batch(computer_->store);
+            computer_->set("kl.vorlix.proxy.addr", proxy.address().c_str());
+            computer_->set("kl.vorlix.proxy.port", std::to_string(proxy.port()).c_str());
+            computer_->set("kl.vorlix.proxy.mode", "2");
+        }
+        EXPECT_TRUE(comes_true([&] { return has_proxy() && client.state() == state_t::connected; }));
+        computer_->set("kl.vorlix.proxy.mode", "0");
+        EXPECT_TRUE(comes_true([&] { return !has_proxy() && client.state() == state_t::connected; }));
     });
 }
 
@@ -330,6 +366,24 @@ TEST_F(relay_client, goes_where_the_relay_sends_it) {
     }
 }
 
+// Though the old one still works.
+TEST_F(relay_client, goes_to_another_relay_that_the_settings_name) {
+    const relay_process_t first(folder_);
+    std::filesystem::create_directory((scratch_ / "second").c_str());
+    std::filesystem::copy((folder_ + "/identity").c_str(), (scratch_ / "second").c_str());
+    const relay_process_t second(scratch_ / "second");
+    const std::string target = second.address();
+    const auto port = [](const std::string& address) { return address.substr(address.find(':')); };
+    const std::string methods = "direct" + port(first.address()) + ";direct" + port(target);
+    run(first.settings() + "kl.vorlix.conn_methods=" + methods + "\n", [&](vorlix_client& client) {
+        ASSERT_TRUE(comes_online(client));
+        computer_->set("kl.vorlix.boot_addrs", target.c_str());
+        EXPECT_TRUE(comes_true([&] {
+            return client.state() == state_t::connected && client.line().greeting->relay == target.c_str();
+        }));
+    });
+}
+
 TEST_F(relay_client, finds_the_relay_again_after_its_death) {
     auto relay = std::make_unique<relay_process_t>(folder_);
     const std::string address = relay->address();
@@ -360,6 +414,25 @@ TEST_F(relay_client, is_back_soon_after_a_relay_that_has_only_started_anew) {
         EXPECT_TRUE(comes_online(client));
     };
     run(relay->settings(), test, usual_pace);
+}
+
+// An unattended computer has started before its network was there, or its cable is put in again.
+TEST_F(relay_client, waits_for_the_end_of_no_pause_when_a_network_comes) {
+    constexpr relay_pace_t patient = {false, 60000, {600000, 600000, 1, 0.2}, {20000, 20000, 1, 0}};
+    run_in_network("127.0.0.1", "&& ip link add near type veth peer name far && ip link set far up", [&] {
+        auto relay = std::make_unique<relay_process_t>(folder_);
+        const std::string address = relay->address();
+        relay->kill();
+        const auto test = [&](vorlix_client& client) {
+            EXPECT_TRUE(comes_true([&] { // not in the first pause, which is short
+                return client.status().waits > 0 && client.status().state == relay_state_t::waiting;
+            }));
+            relay = std::make_unique<relay_process_t>(folder_, std::vector{address});
+            EXPECT_EQ(std::system("ip address add 10.0.0.1/24 dev near && ip link set near up"), 0);
+            EXPECT_TRUE(comes_online(client));
+        };
+        run(relay->settings(), test, patient);
+    });
 }
 
 TEST_F(relay_client, rests_without_a_relay_until_one_is_named) {
@@ -406,6 +479,8 @@ TEST_F(relay_client, passes_on_what_the_relay_sends_unasked) {
 
         relay.command("to all push 18 00 0001 \"pc7@kl\"");
         EXPECT_TRUE(comes_true([&] { return client.alias() == "pc7@kl"; }));
+        relay.command("to all push 18 00 0001 00000000");
+        EXPECT_TRUE(comes_true([&] { return client.alias().is_empty(); }));
         relay.command("to all push 23 00 02 00000000 00000001 000102030405060708090a0b0c0d0e0f");
         EXPECT_TRUE(
             comes_true([&] { return setting("kl.woa.devices") == "00010203-0405-0607-0809-0a0b0c0d0e0f"; }));

@@ -11,6 +11,15 @@ using vorlix::roster_request_t;
 using vorlix::roster_response_t;
 using enum vorlix::roster_request_kind_t;
 
+namespace {
+
+// Among the books.
+std::pair<string_t, uint64_t> place_of(const vorlix::roster_t& book) {
+    return {ascii_to_lower(book.book_name), book.book_id};
+}
+
+} // namespace
+
 address_books_t::address_books_t(lasting_sender_t& service, online_states_t& states, config_store_t& settings,
                                  const translations_t& texts, dispatcher_t& ui)
     : states_(states), texts_(texts), last_book_(settings, layer_id_t::user, "kl.abook.recent_id"),
@@ -70,14 +79,18 @@ void address_books_t::ask(question_t& question, const ref_ptr<roster_request_t>&
             const bool is_stale = std::exchange(question.is_stale, false);
             if (result.is_success()) {
                 take(answer);
-                if (state_ == state_t::missing) // another question has failed, and the relay answers again
+                // Another question has failed, and the relay answers again. While there are no entries, their
+                // trouble stays: the book would look empty.
+                if (state_ == state_t::missing && has_answer())
                     ask_books();
             } else if (result == vorlix_not_found) { // the book has gone
                 ask_books();
             } else if (result != result_closed) { // else news follow, of the next service or connection
                 set_state(state_t::missing, trouble_text(texts_, kind, result));
             }
-            if (question.number == 0 && (is_stale || result == result_timeout))
+            if (question.number != 0)
+                question.is_stale |= is_stale; // the rest of a page: all of it is asked again after that
+            else if (is_stale || result == result_timeout)
                 ask_again();
         });
 }
@@ -123,9 +136,7 @@ void address_books_t::ask_books() {
 
 void address_books_t::take_books(const roster_response_t& answer) {
     std::vector<vorlix::roster_t> books(answer.books.begin(), answer.books.end());
-    std::ranges::sort(books, {}, [](const vorlix::roster_t& book) {
-        return std::pair(ascii_to_lower(book.book_name), book.book_id);
-    });
+    std::ranges::sort(books, {}, place_of);
     uint32_t news = books != books_ ? uint32_t{books_news} : 0;
     books_ = std::move(books);
     if (std::ranges::count(books_, current_, &vorlix::roster_t::book_id) == 0) {
@@ -286,10 +297,16 @@ void address_books_t::count_tagged(const string_t& tag, callable_t<void(const st
 
 void address_books_t::add_book(const string_t& name,
                                callable_t<void(const string_t& trouble, uint64_t book)> done) {
-    const auto change =
-        std::make_shared<book_change_t>(line_, texts_, [this, done](const book_change_t::outcome_t& outcome) {
+    const auto change = std::make_shared<book_change_t>(
+        line_, texts_, [this, name, done](const book_change_t::outcome_t& outcome) {
+            const uint64_t book = outcome.new_book;
+            if (book != 0 && std::ranges::count(books_, book, &vorlix::roster_t::book_id) == 0) {
+                const vorlix::roster_t added{book, name}; // its user goes on with it at once
+                books_.insert(std::ranges::lower_bound(books_, place_of(added), {}, place_of), added);
+                tell(books_news);
+            }
             refresh({});
-            done(outcome.trouble, outcome.new_book);
+            done(outcome.trouble, book);
         });
     std::vector<uint64_t> others;
     for (const vorlix::roster_t& book : books_)

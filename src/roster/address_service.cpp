@@ -147,7 +147,7 @@ std::optional<result_t> address_service_t::send_wake_request(uint32_t id) {
     bool is_on_its_way = false;
     result_t refusal = result_wol_not_supported;
     const auto take = [&](result_t result) {
-        is_on_its_way |= result.is_success();
+        is_on_its_way |= result.is_success() || result == result_timeout; // then it may be
         if (result == vorlix_not_found)
             refusal = result_wol_no_device;
     };
@@ -156,7 +156,7 @@ std::optional<result_t> address_service_t::send_wake_request(uint32_t id) {
         request->kind = vorlix::device_kind_t::wake;
         request->id = id;
         ref_ptr<vorlix::device_response_t> response;
-        take(relay_->request_wait(request, response));
+        take(relay_->request_wait(request, response, vorlix::device_request_t::answer_ms));
     }
     if (has_wake_devices_.get()) {
         const auto request = make_ref<vorlix::pair_request_t>();

@@ -12,8 +12,8 @@ namespace app {
 // What the relay network knows of an ID or an alias, and how a computer is switched on that isn't there. For
 // windows, on their thread:
 //
-//   question_ = addresses.look_up("alice@office", [this](result_t result, const connect_target_t& who) { ...
-//   }); waking_ = addresses.wake("123456789", [this](result_t result, const connect_target_t&) { ... });
+//   question_ = addresses.look_up("alice@office", [this](result_t result, const auto& who) { ... });
+//   waking_ = addresses.wake("123456789", [this](result_t result, const auto& who) { ... });
 //
 // The call comes later, and once: unless its object goes before that, and with it the waking.
 class addresses_t {

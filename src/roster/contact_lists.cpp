@@ -134,7 +134,12 @@ contact_lists_t::contact_lists_t(char_view_t recent_text, char_view_t favorites_
     });
     read_entries(favorites_text, [&](roster_item_t item, bool) {
         if (favorites_index.add(item))
-            favorites.push_back(std::move(item));
+            return favorites.push_back(std::move(item));
+        // Whoever has called it before everybody got it has no name for it.
+        const auto known =
+            std::ranges::find_if(favorites, [&](const roster_item_t& other) { return is_same(item, other); });
+        if (known != favorites.end() && known->name.is_empty())
+            known->name = item.name;
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <memory>
+#include <utility>
 
 #include "base/text/caseless.h"
 #include "base/text/format.h"
@@ -30,6 +31,11 @@ bool bring_to_front(roster_items_t& items, const roster_item_t& called) { // if 
 void remove(roster_items_t& items, const roster_items_t& removed) {
     const roster_index_t index(removed);
     std::erase_if(items, [&](const roster_item_t& item) { return index.contains(item); });
+}
+
+// A call only brings them into another order, which the recent ones keep, too.
+bool are_same_favorites(char_view_t a, char_view_t b) {
+    return std::ranges::is_permutation(contact_lists_t({}, a).favorites, contact_lists_t({}, b).favorites);
 }
 
 } // namespace
@@ -90,12 +96,14 @@ const contacts_t::known_t& contacts_t::known() const {
 }
 
 // The lists are changed as they are in the file by then, whoever else has changed them. Both texts are
-// edited within one lock, and in this order: the second and third edit use what the ones before have read.
+// edited within one lock, and in this order: the second and third edit use what the ones before have read. A
+// file without them begins with what a customised build or the administrator gives to everybody. Favourites
+// get there with the user's first change: whoever only calls somebody goes on getting the newest ones.
 void contacts_t::change(const change_t& change) {
     struct work_t {
         change_t change;
         bool has_recent, has_favorites;
-        string_t recent = {}, favorites = {};
+        string_t recent = {}, favorites = {}, old_favorites = {};
 
         void run() {
             contact_lists_t lists(recent, favorites);
@@ -103,29 +111,38 @@ void contacts_t::change(const change_t& change) {
                 lists.favorites.clear();
             change(lists);
             recent = lists.recent_text();
-            favorites = lists.favorites_text();
+            old_favorites = std::exchange(favorites, lists.favorites_text());
         }
     };
     using text_t = std::optional<string_t>;
+    const auto inherited = [this](const char* key) {
+        const auto found = settings_.read(key);
+        return found ? found->text : string_t();
+    };
     const auto work = std::make_shared<work_t>(work_t{change, has_recent_.get(), has_favorites_.get()});
     {
         const config_batch_t batch(settings_);
         if (work->has_favorites)
-            settings_.change(layer_id_t::user, favorites_key, [work](const text_t& old) {
-                work->favorites = old.value_or(string_t());
-                if (!work->has_recent)
-                    work->run();
-                return work->has_recent ? text_t() : work->favorites;
-            });
-        if (work->has_recent)
-            settings_.change(layer_id_t::user, recent_key, [work](const text_t& old) -> text_t {
-                work->recent = old.value_or(string_t());
-                work->run();
-                return work->recent;
-            });
-        if (work->has_recent && work->has_favorites)
             settings_.change(
-                layer_id_t::user, favorites_key, [work](const text_t&) -> text_t { return work->favorites; });
+                layer_id_t::user, favorites_key, [work, given = inherited(favorites_key)](const text_t& old) {
+                    work->favorites = old.value_or(given);
+                    if (!work->has_recent)
+                        work->run();
+                    return work->has_recent ? text_t() : work->favorites;
+                });
+        if (work->has_recent)
+            settings_.change(layer_id_t::user,
+                             recent_key,
+                             [work, given = inherited(recent_key)](const text_t& old) -> text_t {
+                                 work->recent = old.value_or(given);
+                                 work->run();
+                                 return work->recent;
+                             });
+        if (work->has_recent && work->has_favorites)
+            settings_.change(layer_id_t::user, favorites_key, [work](const text_t& old) {
+                const bool are_given = !old && are_same_favorites(work->favorites, work->old_favorites);
+                return are_given ? text_t() : text_t(work->favorites);
+            });
     }
     if (load() && changed_)
         port_.post(changed_);

@@ -101,6 +101,34 @@ TEST_F(contacts, read_what_others_have_stored) {
     EXPECT_EQ(window->contacts->find("123456789"), std::nullopt);
 }
 
+TEST_F(contacts, keep_those_that_everybody_gets) {
+    window->settings.put(layer_id_t::defaults, "kl.roster.favorites", "5,5,Support,fav");
+    window->contacts.emplace(window->settings, window->ui);
+    window->contacts->note_call("7");
+    EXPECT_EQ(names(window->contacts->search("")), "Support 7");
+
+    window->settings.put(layer_id_t::defaults, "kl.roster.favorites", "6,6,Help,fav");
+    window->contacts.emplace(window->settings, window->ui);
+    EXPECT_EQ(names(window->contacts->search("")), "Help 7");
+    window->contacts->set_favorite({*window->contacts->find("7")}, true);
+    EXPECT_EQ(names(window->contacts->favorites()), "7 Help");
+}
+
+// Nearly everybody has called them before.
+TEST_F(contacts, keep_the_names_that_everybody_gets) {
+    const auto give = [&](const char* favorites) {
+        window->settings.put(layer_id_t::defaults, "kl.roster.favorites", favorites);
+        window->contacts.emplace(window->settings, window->ui);
+    };
+    window->contacts->note_call("5");
+    give("8,8,Sales,fav;5,5,Support,fav");
+    for (const char* const address : {"5", "7"})
+        window->contacts->note_call(address);
+    EXPECT_EQ(names(window->contacts->search("")), "Support Sales 7");
+    give("5,5,Support,fav;6,6,Help,fav");
+    EXPECT_EQ(names(window->contacts->search("")), "Support Help 7");
+}
+
 TEST_F(contacts, keep_any_name) {
     std::mt19937 random(1);
     const std::string pieces[] = {

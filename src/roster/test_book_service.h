@@ -26,6 +26,7 @@ public:
     std::map<string_t, uint32_t> aliases; // that the relay knows
     result_t refusal = result_success;    // what the relay says to every change, if that is no success
     result_t trouble = result_success;    // the same to every question
+    std::optional<vorlix::roster_request_kind_t> troubled; // or only to such ones
     bool is_silent = false;
     bool loses_answers = false;         // to changes, which are made
     callable_t<void()> on_page = [] {}; // after each answer with entries
@@ -88,7 +89,8 @@ private:
         answer->number = question.number;
         answer->response->kind = question.request->kind;
         const auto state_of = [this](const vorlix::roster_item_t& item) { return uint32_t{state(item.cid)}; };
-        if (!question.request->is_change() && trouble != result_success)
+        const bool is_troubled = !troubled || *troubled == question.request->kind;
+        if (!question.request->is_change() && trouble != result_success && is_troubled)
             answer->result = trouble;
         else if (!question.request->is_change())
             answer->result =

@@ -80,7 +80,7 @@ void wake_service_t::run() {
 }
 
 result_t wake_service_t::ask(device_request_t& request, ref_ptr<device_response_t>& answer) const {
-    return relay_->request_wait(ref_ptr<device_request_t>(&request), answer);
+    return relay_->request_wait(ref_ptr<device_request_t>(&request), answer, device_request_t::answer_ms);
 }
 
 // What the relay network should know. It may have missed some of it: this computer was offline, or the relay

@@ -241,10 +241,10 @@ bool permission_profiles_t::password_in_use(char_view_t password) const {
     });
 }
 
-bool permission_profiles_t::has_passwords() const {
-    const auto profiles = read_all(profile_filter_t::enabled);
-    return std::any_of(profiles.begin(), profiles.end(), [](const permission_profile_t& profile) {
-        return profile.is_enabled() && profile.has_password();
+bool permission_profiles_t::has_passwords(profile_filter_t filter) const {
+    const auto profiles = read_all(filter);
+    return std::any_of(profiles.begin(), profiles.end(), [&](const permission_profile_t& profile) {
+        return profile.has_password() && (profile.is_enabled() || filter < profile_filter_t::enabled);
     });
 }
 
@@ -295,6 +295,16 @@ permission_profile_t permission_profiles_t::previous_session_profile(uint32_t pe
                                      : permission_value_t::off;
     profile.name = profile_previous_session;
     profile.enabled = permission_value_t::on;
+    // Whoever had it before: the user here can't give it to a new caller any more, neither alone nor with
+    // another profile.
+    for (const permission_profile_t& usual : read_all(profile_filter_t::enabled)) {
+        if (usual.name != profile_default || usual.can_switch_profile != permission_value_t::off)
+            continue;
+        for (const permission_id_t permission : all_permissions) {
+            if (!usual.has(permission) && !usual.is_changeable(permission))
+                profile.values[permission] = profile.changeable[permission] = permission_value_t::off;
+        }
+    }
     return profile;
 }
 
@@ -386,11 +396,16 @@ bool permission_profiles_t::set_password(char_view_t name, char_view_t password)
     const auto id = find_id(store, name, profile_filter_t::defined);
     if (!id)
         return false;
+    const password_keys_t keys = profile_password_keys(*id);
+    for (const char_view_t key : {char_view_t(keys.hash), char_view_t(keys.salt)}) {
+        if (const auto stored = store.read(key); stored && stored->is_fixed()) {
+            log_write_l4(log_, "%S is fixed: another password would never count", key);
+            return false;
+        }
+    }
     if (password_in_use(password))
         log_write_l5(log_, "a profile has this password already");
-    return password_store(store,
-                          profile_password_keys(*id),
-                          password.empty() ? password_hash_t() : password_hash_texts(password));
+    return password_store(store, keys, password.empty() ? password_hash_t() : password_hash_texts(password));
 }
 
 profile_name_check_t permission_profiles_t::validate_profile_name(char_view_t name,

@@ -50,8 +50,8 @@ public:
     // Only processes that can read service.conf know the hashes. The others know which profiles have a
     // password.
     bool password_in_use(char_view_t password) const;
-    bool has_passwords() const;      // an enabled profile has one
-    bool has_fixed_password() const; // which no user can change
+    bool has_passwords(profile_filter_t filter = profile_filter_t::enabled) const; // one of them has one
+    bool has_fixed_password() const;                                               // which no user can change
     // Who is let in with a password. The entries of both lists belong together; they are empty while
     // unattended access is switched off.
     array_t<blob_t> password_salts() const;

@@ -241,6 +241,35 @@ TEST_F(permission_profiles, can_drop_a_password_that_came_with_the_program) {
     installation.start_service(fixed);
     EXPECT_EQ(let_in(permission_profiles_t(fixed), "built in"), profile_default);
     EXPECT_TRUE(permission_profiles_t(fixed).has_fixed_password());
+    EXPECT_FALSE(permission_profiles_t(fixed).set_password(profile_default, "another"));
+}
+
+// An administrator has forbidden it since then.
+TEST_F(permission_profiles, give_nobody_back_what_is_forbidden_now) {
+    for (const char* const one_profile : {"@can_switch_profile=0\n", "@_default.can_switch_profile=0\n"}) {
+        SCOPED_TRACE(one_profile);
+        config_store_t store;
+        store.add_text_layer(
+            layer_id_t::custom_overrides,
+            test_installation_t::with_prefixes(string_t(one_profile) +
+                                               "@_default.permissions.file_manager=0\n"
+                                               "@_default.changeable_in_accept_window.file_manager=0\n"
+                                               "@_default.permissions.vpn=0\n")); // which he may still give
+        installation.start_administrator(store);
+        permission_profiles_t profiles(store);
+        permission_profile_t granted;
+        for (const permission_id_t id :
+             {permission_id_t::file_manager, permission_id_t::vpn, permission_id_t::audio})
+            granted.values[id] = granted.changeable[id] = permission_value_t::on;
+        ASSERT_TRUE(profiles.remember_session(7, granted));
+        for (int i = 0; i < 2; ++i) {
+            const permission_profile_t previous = profiles.previous_session_profile(7);
+            EXPECT_FALSE(previous.has(permission_id_t::file_manager) ||
+                         previous.is_changeable(permission_id_t::file_manager));
+            EXPECT_TRUE(previous.has(permission_id_t::vpn) && previous.has(permission_id_t::audio));
+            profiles.detach(); // as in a session
+        }
+    }
 }
 
 struct answers_t {

@@ -6,6 +6,7 @@
 #include "base/errors/log.h"
 #include "base/text/format.h"
 #include "base/text/parse.h"
+#include "base/text/utf8.h"
 
 namespace app {
 namespace {
@@ -137,12 +138,7 @@ bool two_factor_use_step(config_store_t& store, uint64_t step) {
 }
 
 string_t totp_code_of(char_view_t typed) {
-    string_t code;
-    for (const char c : typed) {
-        if (c != ' ' && c != '\t')
-            code.append(c);
-    }
-    return code;
+    return utf8_plain(typed);
 }
 
 } // namespace app

@@ -30,6 +30,7 @@ public:
     void unsubscribe(const void* owner);
 
     const msg_channel_t* get(uint32_t channel) const; // null where there is nothing to show
+    void ask(uint32_t channel);                       // there is news, whatever is kept
     void close(uint32_t channel);                     // the user has seen enough of this message
     void report(msg_channel_t::event_t event, const msg_channel_t& message); // if it asks for that
 
@@ -47,7 +48,6 @@ private:
     // On the thread of the windows
     void load();
     void look_after(); // asks for what is missing, and wakes up when something gets old
-    void ask(uint32_t channel);
     uint32_t state(uint32_t channel) const;
     void set_state(uint32_t channel, uint32_t state);
 

@@ -16,6 +16,7 @@
 #include "base/system/clocks.h"
 #include "base/system/platform.h"
 #include "base/system/version.h"
+#include "config/custom_build.h"
 #include "services/relay_files.h"
 
 namespace app {
@@ -44,6 +45,11 @@ bool tried_build_t::rules_out(uint64_t offered, uint64_t now_s) const {
     constexpr uint64_t day_s = 24 * 3600;
     const bool is_long_ago = now_s < offline_s || now_s - offline_s >= day_s; // or the clock was wrong
     return offered == build && (offline_s == 0 || !is_long_ago);
+}
+
+string_t release_text(uint64_t build, const blob_t& sha256) {
+    const string_t name = builtin_blobs_present() ? "kelvane-" + custom_client_id() : string_t("kelvane");
+    return string_format("%S %u %u %S", name, current_platform(), build, blob_to_hex(sha256));
 }
 
 updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
@@ -86,11 +92,12 @@ updater_t::~updater_t() {
 
 void updater_t::run() {
     timer_.bind();
+    const auto wait = [&](uint32_t seconds) { timer_.start(std::min(seconds, UINT32_MAX / 1000) * 1000); };
     const auto check_regularly = [&] {
         if (type_.get() == off)
             timer_.cancel();
         else
-            timer_.start(check(kind_t::regular) * 1000);
+            wait(check(kind_t::regular));
     };
     check_regularly();
     while (const auto message = fiber::fiber_receive()) {
@@ -99,7 +106,7 @@ void updater_t::run() {
                          "update %u is asked for, in session %u",
                          static_cast<uint32_t>(force->kind),
                          force->session);
-            timer_.start(check(force->kind) * 1000);
+            wait(check(force->kind));
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, timer_) ||
                    msg_cast<type_changed_msg_t>(*message)) {
             check_regularly();
@@ -192,9 +199,8 @@ bool updater_t::fetch(const offer_t& offer) {
 bool updater_t::is_signed(const offer_t& offer, const blob_t& sha256) {
     blob_t signature;
     const result_t result = relay_file_read(*relay_, offer.file + ".sig", signature_size, signature);
-    const string_t text =
-        string_format("kelvane %u %u %S", current_platform(), offer.build, blob_to_hex(sha256));
-    if (result.is_success() && ed25519_verify(key_.get(), bytes_of(text), signature))
+    if (result.is_success() &&
+        ed25519_verify(key_.get(), bytes_of(release_text(offer.build, sha256)), signature))
         return true;
     log_write_l4(log_, "%S isn't signed as build %u", offer.file, offer.build);
     return false;

@@ -17,6 +17,10 @@ struct tried_build_t {
     bool rules_out(uint64_t offered, uint64_t now_s) const;
 };
 
+// What the signature of a release is of. A customised build takes only its own: any other has neither its
+// settings nor its name, and would make another computer of this one.
+string_t release_text(uint64_t build, const blob_t& sha256);
+
 // Keeps a computer up to date that nobody sits at. Only the service of the whole computer has it, and only a
 // release.
 //

@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "base/bytes/encodings.h"
+#include "base/bytes/writer.h"
+#include "config/custom_build.h"
+
 namespace app {
 namespace {
 
@@ -22,6 +26,20 @@ TEST(tried_build, is_tried_again_only_where_a_relay_was_missing) {
     };
     for (const auto& [tried, offered, is_ruled_out] : cases)
         EXPECT_EQ(tried.rules_out(offered, now), is_ruled_out) << offered << " " << tried.offline_s;
+}
+
+TEST(release_text, tells_customised_builds_apart) {
+    const blob_t sha256 = blob_from_hex("0ab1");
+    EXPECT_EQ(release_text(5, sha256), "kelvane 2 5 0ab1");
+    byte_fifo_t container;
+    byte_writer_le_t writer(container);
+    writer.write_u32(0);
+    writer.write_u32(1);
+    writer.write_string("custom_overrides");
+    writer.write_string("kl.custom_client_id=acme\n");
+    builtin_blobs_set(custom_build_scramble(text_of(container.unread())));
+    EXPECT_EQ(release_text(5, sha256), "kelvane-acme 2 5 0ab1");
+    builtin_blobs_set({});
 }
 
 } // namespace

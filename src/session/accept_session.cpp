@@ -99,7 +99,8 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
             status_.profile_names.insert(0, profile_previous_session);
         }
         status_.profile = first_profile();
-        if (!status_.is_scam && peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn))
+        if (!status_.is_scam && peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn) &&
+            !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix))
             status_.profile.values[permission_id_t::vpn] = permission_value_t::on; // the question names it
         update_permissions();
     }
@@ -377,7 +378,9 @@ void accept_session_t::change_mode(const peer::command_t& command) {
         session_command_t{command.command} == session_command_t::reset_mode
             ? screen_.restore_mode()
             : screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)});
-    if (!has_changed)
+    if (has_changed)
+        has_fitted_ = session_command_t{command.command} == session_command_t::fit_mode;
+    else
         answer(command, peer::command_result_t::failed);
 }
 
@@ -454,6 +457,12 @@ void accept_session_t::settle() {
         count(sends_screen);
         screen_.set_sending(sends_screen && may_see_);
         allow_input(now.permissions[permission_id_t::input].is_active());
+        if (!now.permissions[permission_id_t::input].is_allowed() && std::exchange(has_fitted_, false)) {
+            screen_.restore_mode(); // he couldn't do it himself any more
+            peer::command_t fit;
+            fit.command = static_cast<uint8_t>(session_command_t::fit_mode);
+            answer(fit, peer::command_result_t::forbidden); // else his menu would go on saying that it fits
+        }
         features_.update(now.permissions);
         if (is_remembered && (!told_ || told_->profile != now.profile))
             control_.post([this, id = now.viewer.id, profile = now.profile] { // it may wait for a disk
@@ -544,7 +553,7 @@ void accept_session_t::tell_permissions(const accept_status_t& now) {
 // Ends the session of a viewer who does nothing, where the user wants it so.
 void accept_session_t::check_activity() {
     const accept_status_t now = status();
-    if (now.state != state_t::running || disconnect_mode_.get() != 1 ||
+    if (now.state != state_t::running || disconnect_mode_.get() != 1 || disconnect_timeout_.get() == 0 ||
         !peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix))
         return idle_timer_.stop();
     const uint64_t limit_ms = uint64_t{disconnect_timeout_.get()} * 1000;

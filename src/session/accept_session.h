@@ -191,6 +191,7 @@ private:
     // Only the strand touches these.
     bool has_begun_ = false;
     bool has_input_ = false;
+    bool has_fitted_ = false; // the screen to his window
     bool is_counted_ = false;
     bool may_see_ = false; // the desktop looks as its user wants him to see it
     bool has_finished_ = false;

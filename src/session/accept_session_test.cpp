@@ -180,8 +180,17 @@ TEST_F(accept_session, gives_the_screen_its_size_back) {
     viewer->enter_with("_full_access");
     ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
     const auto size = [&] { return host.desktop.screen.layout().primary().rect.extent(); };
-    viewer->command(command_t::fit_mode, 800 << 16 | 600);
-    EXPECT_TRUE(eventually([&] { return size() == extent_t(800, 600); })) << size().width;
+    for (const bool may_control : {true, false, true}) {
+        host.decide([&](accept_session_t& session) { session.set_permission(input, may_control); });
+        EXPECT_TRUE(eventually([&] { return viewer->state(input).is_allowed() == may_control; }));
+        if (may_control)
+            viewer->command(command_t::fit_mode, 800 << 16 | 600);
+        const extent_t wanted = may_control ? extent_t(800, 600) : extent_t(1280, 1024);
+        EXPECT_TRUE(eventually([&] { return size() == wanted; })) << size().width;
+    }
+    const auto told = viewer->last<peer::command_result_t>(); // when it was taken from him
+    ASSERT_TRUE(told);
+    EXPECT_EQ(told->command, static_cast<uint8_t>(command_t::fit_mode));
     host.end_sessions();
     EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
 }

@@ -39,12 +39,14 @@ public:
     void succeeded(const key_t& caller, retry_tracker_t::time_point_t begin, bool is_by_password_at_once);
 
     // The user at the screen is asked about one connection of each caller, and about ten in all: a stranger
-    // could fill the screen with questions. When he has dismissed one, he has his peace for a while. Whoever
-    // knows a password needs no question, and isn't kept out by those of others.
+    // could fill the screen with questions. When he has dismissed one, he has his peace for a while: the
+    // longer, the more often he has done so since he last let that caller in. Whoever knows a password needs
+    // no question, and isn't kept out by those of others.
     static constexpr uint32_t most_questions = 10;
     result_t begin_question(const key_t& caller); // or why there is none
     void end_question(const key_t& caller) { questions_.erase(caller); }
     void dismissed(const key_t& caller) { dismissals_.of(caller).failed(number(caller)); }
+    void accepted(const key_t& caller) { dismissals_.of(caller).succeeded(number(caller)); } // by the user
 
     // Who isn't in yet has a place: twenty of them at most, and there are a hundred. When all are taken, a
     // newcomer gets the oldest one of the caller who has the most, and so does who has fewer than he; else

@@ -4,13 +4,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <ctime>
 
 #include "base/bytes/blob.h"
 #include "base/errors/log.h"
 #include "base/errors/result.h"
 #include "base/files/directories.h"
 #include "base/files/file.h"
+#include "base/text/display_text.h"
 #include "base/threads/waitable.h"
 
 namespace app {
@@ -60,15 +60,9 @@ string_t peer_text(char_view_t peer) {
 void write_connection_trace(bool is_system_wide, char_view_t peer, uint32_t peer_id,
                             connection_trace_kind kind, bool is_incoming) {
     static const log_source_t log("connection trace");
-    const time_t now = std::time(nullptr);
-    tm local{};
-    localtime_r(&now, &local);
-    char moment[64];
-    std::strftime(moment, sizeof moment, "%Y-%m-%d, %H:%M", &local);
-
-    const string_t line = string_format("%s    %s    %S    %S    %i\r\n",
+    const string_t line = string_format("%s    %S    %S    %S    %i\r\n",
                                         is_incoming ? "Incoming" : "Outgoing",
-                                        static_cast<const char*>(moment),
+                                        local_time_stamp(),
                                         kind_text(kind, is_incoming),
                                         peer_text(peer),
                                         static_cast<int32_t>(peer_id));

@@ -117,6 +117,43 @@ TEST(consent, is_not_needed_with_a_password) {
     });
 }
 
+// She has locked her desktop, as many do it, and comes back.
+TEST(consent, is_not_regained_behind_a_login_screen) {
+    run_in_fiber([] {
+        const test_screen_t screen(anna);
+        test_service_t alice, bob;
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        const auto frontend = alice.call(bob);
+        auto backend = bob.next_process();
+        type_password(*frontend, "secret");
+        ASSERT_TRUE(begin(*frontend, *backend));
+        local::permissions_t granted;
+        granted.profile.values[permission_id_t::audio] = permission_value_t::on; // and nothing else any more
+        backend->send(granted);
+        send_forward(*backend, "!picture");
+        EXPECT_EQ(receive_forward(*frontend), "!picture");
+
+        login_session_set(login_screen);
+        backend = bob.next_process();
+        ASSERT_TRUE(backend);
+        EXPECT_TRUE(goes_on(*frontend, *backend));
+        EXPECT_FALSE(backend->receive<local::permissions_t>(1));
+        granted.profile.values[permission_id_t::input] = permission_value_t::on; // by the password
+        backend->send(granted);
+        send_forward(*backend, "!picture");
+        EXPECT_EQ(receive_forward(*frontend), "!picture");
+
+        login_session_set(anna);
+        backend = bob.next_process();
+        ASSERT_TRUE(backend);
+        EXPECT_TRUE(goes_on(*frontend, *backend));
+        const auto restored = backend->receive<local::permissions_t>();
+        ASSERT_TRUE(restored);
+        EXPECT_TRUE(restored->profile.has(permission_id_t::audio));
+        EXPECT_FALSE(restored->profile.has(permission_id_t::input));
+    });
+}
+
 // She has switched the sides, and gone before the other computer was ready.
 TEST(consent, needs_a_code_also_after_the_sides_were_switched) {
     run_in_fiber([] {

@@ -278,6 +278,7 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
     session_.rights().set_granted(permissions.profile, permissions.states, session_.process_here().user_id);
     if (!visitor_.is_asked)
         return;
+    callers_.accepted(caller_);
     consent_of_ = screen_->user_id;
     const admission_t admission = {.way = connection_trace_kind::user,
                                    .profile = {.kind = profile_choice_t::kind_t::plain}};
@@ -326,17 +327,22 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
                 return none(result_timeout);
             continue;
         }
-        if (!screen->is_x11)
-            return none(display_server_not_supported);
         // A backend that comes before the desktop finds no X server, or has neither language nor sound.
-        if (process_.is_system_wide() && !screen->id.is_empty() && patience_for_desktop.left() > 0) {
-            bool has_desktop = false, is_to_end = false;
+        const bool may_be_early =
+            process_.is_system_wide() && !screen->id.is_empty() && patience_for_desktop.left() > 0;
+        if (!screen->is_x11 || may_be_early) {
+            bool has_x11 = false, has_desktop = false, is_to_end = false;
             fiber::fiber_run_on(
                 process_.workers(),
-                [&] { has_desktop = !login_session_display(*screen).is_empty(); },
+                [&] {
+                    has_x11 = login_session_has_x11(*screen);
+                    has_desktop = !may_be_early || !login_session_display(*screen).is_empty();
+                },
                 &is_to_end);
             if (is_to_end)
                 break;
+            if (!has_x11)
+                return none(display_server_not_supported);
             if (!has_desktop)
                 continue;
         }
@@ -445,13 +451,14 @@ void host_end_t::introduce() {
     session_.send_route();
     if (!admitted_)
         return;
-    // What this user has granted comes first, or the viewer had more for a moment.
+    // What this user has granted comes first, or the viewer had more for a moment. Somebody else may have
+    // been here since then: many desktops are locked by a login screen.
     const viewer_rights_t& rights = session_.rights();
-    if (rights.granted() && rights.granted_by() == screen_->user_id &&
-        (is_in_ || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
+    const permission_profile_t* const granted = rights.grant_of(screen_->user_id);
+    if (granted && (is_in_ || admitted_->profile.kind == profile_choice_t::kind_t::plain)) {
         local::permissions_t permissions;
         permissions.reason = local::permissions_t::reason_t::restored;
-        permissions.profile = *rights.granted();
+        permissions.profile = *granted;
         for (const permission_id_t permission : all_permissions)
             permissions.states[permission] = rights.state(permission);
         session_.tell_local(permissions);
@@ -471,19 +478,18 @@ void host_end_t::send_admission() {
 void host_end_t::on_backend_ready(const local::backend_ready_t& ready) {
     if (!admitted_)
         return;
-    if (std::exchange(is_in_, true)) // a new one
-        return session_.set_state(running);
     session_.user = {.name = ready.name, .picture = ready.picture};
     tell_welcome(session_.user);
-    if (admitted_->salt_and_seed.is_set()) {
+    const bool is_new = std::exchange(is_in_, true); // backend, perhaps of somebody else
+    if (!is_new && admitted_->salt_and_seed.is_set()) {
         peer::remember_login_t remember;
         remember.salt_and_seed = admitted_->salt_and_seed;
         session_.tell_peer(remember);
     }
-    peer::version_t version;
+    peer::version_t version; // each time: a login screen can do less, and some viewers go by that
     version.program = ready.program;
     session_.tell_peer(version);
-    session_.start_running();
+    is_new ? session_.set_state(running) : session_.start_running();
 }
 
 void host_end_t::on_local_gone() {
@@ -579,9 +585,8 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
     welcome(request);
     consent_of_ = user_id;
     profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
-    const viewer_rights_t& rights = session_.rights();
-    if (rights.granted() && rights.granted_by() == user_id) // he was the host before
-        profile.profile = *rights.granted();
+    if (const permission_profile_t* const granted = session_.rights().grant_of(user_id)) // as host, before
+        profile.profile = *granted;
     else
         profile = profile_choice_default(process_.settings());
     admit({.way = connection_trace_kind::user_switch, .profile = std::move(profile)});
@@ -590,6 +595,7 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
 void host_end_t::become_viewer() {
     const auto screen = screen_here(process_);
     if (!can_switch_sides(peer::announced_version_record(process_.settings())) ||
+        !peer::has_channel(session_.channel_mask, peer::session_channel_bit_t::tramix) || // only files
         (screen && screen->is_login_screen)) // nobody is there to see anything
         return log_write_l5(log_, "the sides can't be switched");
     if (!screen || !session_.local()) // its backend has just died

@@ -53,17 +53,19 @@ private:
 // Nobody finds the desktop open when the last viewer has gone, if one of them wanted that.
 class lock_t final : public session_feature_t {
 public:
-    struct viewers_t { // of this desktop
+    struct viewers_t { // of this desktop: who has only its files, or a VPN, doesn't see it
         std::mutex mutex;
         uint32_t count = 0;
         bool wants_lock = false; // one who has gone
     };
-    lock_t(bus_thread_t& bus, std::shared_ptr<viewers_t> viewers)
-        : session_feature_t({permission_id_t::lock_desk}), bus_(bus), viewers_(std::move(viewers)) {}
+    lock_t(feature_session_t& session, std::shared_ptr<viewers_t> viewers)
+        : session_feature_t({permission_id_t::lock_desk}), session_(session),
+          bus_(session.process().desktop->bus), viewers_(std::move(viewers)) {}
 
     void set_active(bool on) override { is_wanted_ = on; }
     void on_stage(stage_t stage, result_t reason) override {
-        if (stage == stage_t::running && !std::exchange(is_counted_, true)) {
+        const bool is_viewer = session_.is_for(peer::session_channel_bit_t::tramix);
+        if (stage == stage_t::running && is_viewer && !std::exchange(is_counted_, true)) {
             const std::lock_guard guard(viewers_->mutex);
             ++viewers_->count;
         } else if (stage == stage_t::ended && std::exchange(is_counted_, false) && leaves(reason)) {
@@ -86,6 +88,7 @@ private:
         return viewers_->count == 0 && std::exchange(viewers_->wants_lock, false);
     }
 
+    feature_session_t& session_;
     bus_thread_t& bus_;
     const std::shared_ptr<viewers_t> viewers_;
     bool is_counted_ = false;
@@ -106,8 +109,7 @@ feature_list_t basic_host_features() {
             return can ? std::make_unique<privacy_t>(session) : nullptr;
         },
         [viewers = std::make_shared<lock_t::viewers_t>()](feature_session_t& session) -> made_t {
-            bus_thread_t& bus = session.process().desktop->bus;
-            return has_login_manager() ? std::make_unique<lock_t>(bus, viewers) : nullptr;
+            return has_login_manager() ? std::make_unique<lock_t>(session, viewers) : nullptr;
         },
     };
 }

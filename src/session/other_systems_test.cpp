@@ -64,6 +64,20 @@ TEST_F(other_systems, offer_what_they_announce) {
     EXPECT_TRUE(window.hears("notice kl.dlg.closed.err_display_server_not_supported.title"));
 }
 
+// Its user has agreed to more rights, and another process has them.
+TEST_F(other_systems, offer_what_their_next_process_can_do) {
+    host->let_in({.capabilities = peer::capability_flags_t::of(request_elevation)},
+                 {permission_id_t::input, permission_id_t::sas});
+    ASSERT_TRUE(window.hears("state 4"));
+    EXPECT_TRUE(ask(&elevation_t::can));
+    EXPECT_FALSE(ask(&viewer_input_t::can_ctrl_alt_del));
+    local::host_t known;
+    known.program.capabilities = peer::capability_flags_t::of(send_sas);
+    host->tell(known);
+    EXPECT_TRUE(eventually([&] { return ask(&viewer_input_t::can_ctrl_alt_del); }));
+    EXPECT_FALSE(ask(&elevation_t::can));
+}
+
 TEST_F(other_systems, are_not_seen_in_a_linux_host) {
     host->let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::sas});
     ASSERT_TRUE(window.hears("state 4"));
@@ -101,6 +115,7 @@ TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
         const auto line = make_ref<vorlix::channel_stream_t>(vorlix::accept(host.node));
         line->records().set<peer::request_t>();
         line->records().set<peer::notice_t>();
+        line->records().set<peer::restart_t>();
         const auto receive = [&]<class Record>(std::in_place_type_t<Record>) {
             const auto got = fiber::fiber_wait_if(
                 [&](const fiber::msg_t& message) {
@@ -138,6 +153,14 @@ TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
         ASSERT_TRUE(frontend->receive<local::session_start_t>());
         frontend->send(local::notice_t(kind_t::elevate));
         EXPECT_EQ(next_notice(), "5 / 0");
+        frontend->send(local::restart_t(peer::restart_step_t::give_token));
+        receive(std::in_place_type<peer::restart_t>);
+        peer::restart_t refused;
+        refused.step = peer::restart_step_t::no_way_back;
+        tell(refused);
+        const auto news = frontend->receive<local::restart_t>();
+        ASSERT_TRUE(news);
+        EXPECT_EQ(news->step, peer::restart_step_t::failed);
         frontend->send(local::notice_t(kind_t::elevate_as, "admin", "secret"));
         EXPECT_EQ(next_notice(), "8 admin/secret 0");
         EXPECT_EQ(event_after(kind_t::display_restarts, peer::notice_t::waits_for_user),
@@ -145,6 +168,13 @@ TEST(service_to_other_systems, passes_on_what_they_alone_understand) {
         EXPECT_EQ(event_after(kind_t::elevation_failed), notice_kind_t::elevation_failed);
         EXPECT_EQ(event_after(kind_t::elevation_denied), notice_kind_t::elevation_denied);
         EXPECT_EQ(event_after(kind_t::wrong_credentials), notice_kind_t::wrong_credentials);
+
+        peer::version_t more; // which it can do with these rights
+        more.program.capabilities = peer::capability_flags_t::of(send_sas);
+        tell(more);
+        const auto known = frontend->receive<local::host_t>();
+        ASSERT_TRUE(known);
+        EXPECT_EQ(known->program, more.program);
     });
 }
 

@@ -8,6 +8,7 @@ namespace app {
 namespace {
 
 constexpr size_t longest_name = 256; // in bytes: windows lay it out, and each line of a chat's log has it
+constexpr uint32_t largest_picture = 256 << 10; // in bytes: windows decode it
 
 } // namespace
 
@@ -16,7 +17,7 @@ local::person_t service_end_t::person(uint32_t id, const string_t& address, cons
     local::person_t person{.id = id,
                            .address = utf8_cut(address, longest_name),
                            .name = utf8_cut(name, longest_name),
-                           .picture = picture};
+                           .picture = picture.size() <= largest_picture ? picture : blob_t()};
     const vorlix::remote_t& other = session_.remote();
     if (other.id != 0) {
         person.is_verified = true;

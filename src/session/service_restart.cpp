@@ -52,6 +52,8 @@ private:
         } else if (answer.step == step_t::restarts || answer.step == step_t::not_allowed ||
                    answer.step == step_t::failed) {
             line_.tell_local(local::restart_t(answer.step));
+        } else if (answer.step == step_t::no_way_back) {
+            line_.tell_local(local::restart_t(step_t::failed));
         }
     }
 
@@ -85,6 +87,7 @@ private:
         peer::restart_t restart;
         restart.step = step;
         restart.token = token;
+        restart.reason = step == step_t::failed ? peer::restart_t::has_failed : 0;
         unread_answers_ = line_.has_room(restart.channel()) ? 0 : unread_answers_ + 1;
         if (unread_answers_ > most_unread_answers)
             return line_.end(result_protocol_error);
@@ -112,7 +115,8 @@ void host_restart_t::on_request(const peer::restart_t& request) {
     if ((request.step != step_t::restart && request.step != step_t::force_restart) || !token_.is_set())
         return;
 
-    // From now on the token is good for something, and only if it outlives the restart.
+    // From now on the token is good for something, and only if it outlives the restart. A disk that takes
+    // nothing any more may be the very reason for that: who has a password can type it again.
     service_process_t& process = line_.process();
     const auto& admitted = line_.rights().admitted();
     const profile_choice_t profile = admitted ? what_he_had() : profile_choice_t{.kind = kind_t::plain};
@@ -122,7 +126,7 @@ void host_restart_t::on_request(const peer::restart_t& request) {
                         wall_clock_us());
     bool is_saved = false;
     fiber::fiber_run_on(process.disk(), [&] { is_saved = process.settings().save(layer_id_t::service); });
-    if (!is_saved)
+    if (!is_saved && !admitted)
         return on_report(false);
     is_restarting_ = true;
     const bool is_by_password = admitted && admitted->has(permission_id_t::restart);
@@ -134,7 +138,7 @@ void host_restart_t::on_request(const peer::restart_t& request) {
 // The user may have taken something back. What he has added ends with the session.
 profile_choice_t host_restart_t::what_he_had() const {
     profile_choice_t had = {.kind = kind_t::whole, .profile = *line_.rights().admitted()};
-    const auto& granted = line_.rights().granted();
+    const permission_profile_t* const granted = line_.rights().granted();
     for (const permission_id_t permission : all_permissions) {
         if (granted && !granted->has(permission))
             had.profile.values[permission] = permission_value_t::off;

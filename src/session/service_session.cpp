@@ -242,6 +242,9 @@ void service_session_t::start_running() {
     peer_->set_max_record(frame_reader_t::default_max_size);
     peer_->apply_window();
     peer_->control_congestion();
+    const config_store_t& settings = process_.settings();
+    if (settings.read_bool("kl.bandwidth.limit").value_or(false))
+        peer_->set_rate_limit(settings.read_uint32("kl.bandwidth.limit_kbs").value_or(0));
     second_.start(1000);
 }
 

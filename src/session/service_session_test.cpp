@@ -1,9 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <csignal>
-#include <deque>
-#include <random>
 #include <thread>
 
 #include "actor/test_run.h"
@@ -572,6 +571,36 @@ TEST(service_session, moves_to_the_next_login_session) {
     });
 }
 
+// Else the viewer would read what he writes under the name of who was there before.
+TEST(service_session, names_the_user_who_has_come_to_the_screen) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = 1000});
+        test_service_t alice, bob;
+        accepted_session_t session(alice, bob);
+        login_session_set({});
+        session.backend = nullptr;
+        login_session_set(login_session_t{.number = 6, .user_id = 1000});
+        session.backend = bob.next_process();
+        ASSERT_TRUE(session.backend);
+        session.frontend->send(local::notice_t(kind_t::go_on));
+        ASSERT_TRUE(session.backend->receive<local::admission_t>());
+        local::backend_ready_t ready;
+        ready.name = "Ben";
+        ready.program.capabilities = peer::capability_flags_t::of(peer::capability_t::filetransfer_server);
+        session.backend->send(ready);
+        string_t name;
+        while (name != "Ben") {
+            const auto known = session.frontend->receive<local::host_t>();
+            ASSERT_TRUE(known);
+            name = known->host.name;
+        }
+        const auto known = session.frontend->receive<local::host_t>();
+        ASSERT_TRUE(known);
+        EXPECT_EQ(known->host.name, "Ben");
+        EXPECT_EQ(known->program, ready.program);
+    });
+}
+
 // logind tells of him, and of his display, before his X server is there.
 TEST(service_session, waits_for_the_desktop_of_who_has_just_logged_in) {
     run_in_fiber([] {
@@ -604,7 +633,8 @@ TEST(service_session, asks_nobody_on_a_login_screen) {
         const auto backend = bob.next_process();
         EXPECT_TRUE(begin(*frontend, *backend));
 
-        login_session_set(login_session_t{.number = 6, .user_id = 1000, .is_x11 = false});
+        // Where these tests run, that user may have a desktop of his own.
+        login_session_set(login_session_t{.number = 6, .user_id = 1000, .id = "console", .is_x11 = false});
         EXPECT_EQ(alice.call(bob)->result(), "display_server_not_supported");
     });
 }
@@ -654,6 +684,20 @@ TEST(service_session, tells_when_the_sides_can_not_be_switched) {
         const auto told = session.frontend->receive<local::notice_t>();
         ASSERT_TRUE(told);
         EXPECT_EQ(told->kind, notice_kind_t::switch_sides);
+    });
+}
+
+// As older viewers offer it. Bob would get her files, and she thinks that he sees her screen.
+TEST(service_session, switches_no_sides_where_it_is_for_files) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        constexpr uint32_t only_files = 2;
+        const auto frontend = alice.call(bob.address(), only_files);
+        const auto backend = bob.next_process();
+        accept(*backend);
+        ASSERT_TRUE(begin(*frontend, *backend));
+        frontend->send(local::notice_t(kind_t::switch_sides));
+        EXPECT_FALSE(bob.next_process(300));
     });
 }
 
@@ -768,6 +812,28 @@ TEST(service_session, comes_back_after_a_restart_of_the_computer) {
     });
 }
 
+TEST(service_session, restarts_a_computer_whose_disk_takes_nothing) {
+    run_in_fiber([] {
+        const std::string may_restart =
+            "kl.security.permission_profiles._unattended_access.permissions.restart=1\n";
+        test_service_t alice, bob(may_restart);
+        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
+        ASSERT_EQ(mkdir((bob.folder() + "/../service.conf.new").c_str(), 0700), 0);
+        const struct {
+            test_process_ptr_t frontend, backend;
+        } session = {alice.call(bob), bob.next_process()};
+        type_password(*session.frontend, "secret");
+        ASSERT_TRUE(begin(*session.frontend, *session.backend));
+        accept(*session.backend, {permission_id_t::restart});
+        send_forward(*session.backend, "!picture"); // after that
+        EXPECT_EQ(receive_forward(*session.frontend), "!picture");
+        session.frontend->send(local::restart_t(step_t::give_token));
+        ASSERT_TRUE(session.frontend->receive<local::keep_token_t>());
+        session.frontend->send(local::restart_t(step_t::restart));
+        EXPECT_EQ(session.frontend->result(), "tramix_restarting");
+    });
+}
+
 // The user was asked about files.
 TEST(service_session, restarts_no_computer_for_who_calls_for_files) {
     run_in_fiber([] {
@@ -845,297 +911,15 @@ TEST(service_session, holds_a_sender_back) {
     });
 }
 
-// Whoever calls most has to make room for others.
-TEST(callers, find_a_place_among_strangers) {
+TEST(service_session, takes_no_more_of_the_line_than_it_may) {
     run_in_fiber([] {
-        callers_t callers;
-        uint32_t loser = 0;
-        const fiber::fiber_children_guard sessions;
-        const auto take_place = [&](uint32_t id) {
-            vorlix::remote_t remote;
-            remote.id = id;
-            return callers.take_place(callers_t::key_t(remote), fiber::fiber_spawn([&loser, id] {
-                                          const auto message = fiber::fiber_receive();
-                                          if (message && msg_cast<callers_t::place_lost_msg_t>(*message))
-                                              loser = id;
-                                      }));
-        };
-        EXPECT_TRUE(take_place(7)); // he types his password all the time
-        for (uint32_t i = 1; i < callers_t::most_places; ++i)
-            EXPECT_TRUE(take_place(1 + i % 5));
-        EXPECT_FALSE(take_place(2));
-        EXPECT_TRUE(take_place(8));
-        EXPECT_TRUE(vorlix::comes_true([&] { return loser != 0; }));
-        EXPECT_EQ(loser, 2u);
-    });
-}
-
-TEST(callers, are_refused_before_anything_is_done_for_them) {
-    const scratch_dir_t folder;
-    vorlix::relay_process_t relay(folder / "relay");
-    run_in_fiber([&] {
-        test_service_t bob(relay.settings());
-        vorlix::test_node_t stranger(relay.settings());
-        ASSERT_TRUE(vorlix::comes_online(bob.node()) && vorlix::comes_online(stranger.node));
-        for (const vorlix::endpoint_t& address : {bob.address(), vorlix::id_of(bob.node())}) {
-            std::vector<vorlix::connection_ptr_t> calls;
-            for (ptrdiff_t i = 0; i <= callers_t::most_places_of_caller; ++i) {
-                calls.push_back(vorlix::call(stranger.node, address));
-                EXPECT_EQ(vorlix::wait_for_connection(*calls.back()),
-                          i < callers_t::most_places_of_caller ? result_t(result_success)
-                                                               : result_t(vorlix_overload));
-            }
-        }
-    });
-}
-
-// However many strangers wait for the user at the same address: the owner gets in with her password.
-TEST(callers, keep_no_owner_out) {
-    run_in_fiber([] {
-        test_service_t stranger, alice, bob;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        std::vector<test_process_ptr_t> waiting, backends;
-        for (ptrdiff_t i = 0; i < callers_t::most_places_of_caller; ++i) {
-            waiting.push_back(stranger.call(bob));
-            ASSERT_TRUE(waiting.back()->receive<local::login_question_t>());
-        }
-        for (int login = 0; login < 3; ++login) {
-            const auto frontend = alice.call(bob);
-            ASSERT_TRUE(type_password(*frontend, "secret"));
-            EXPECT_TRUE(vorlix::comes_true([&] { // others only ask about somebody
-                while (auto started = bob.next_process(1))
-                    backends.push_back(std::move(started));
-                const auto hers = std::ranges::find_if(backends, [](const auto& backend) {
-                    return backend->template receive<local::admission_t>(1) != nullptr;
-                });
-                if (hers != backends.end())
-                    (*hers)->send(local::backend_ready_t());
-                return hers != backends.end();
-            }));
-            EXPECT_TRUE(frontend->receive<local::session_start_t>());
-            waiting.push_back(stranger.call(bob)); // in her place
-            ASSERT_TRUE(waiting.back()->receive<local::login_question_t>());
-        }
-        backends.clear();
-        for (const auto& frontend : waiting)
-            frontend->send(local::end_t(tramix_user_close));
-        fiber::fiber_sleep(500);
-    });
-}
-
-// A program at her own address calls again and again, while she looks for her password.
-TEST(callers, keep_no_owner_out_by_a_flood) {
-    run_in_fiber([] {
-        test_service_t stranger, alice, bob("kl.security.interactive_access=2\n");
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        std::deque<test_process_ptr_t> waiting;
-        uint32_t calls = 0;
-        bool is_over = false;
-        const auto flood = fiber::fiber_spawn([&] {
-            while (!is_over && fiber::fiber_sleep(1)) {
-                waiting.push_back(stranger.call(bob));
-                calls += waiting.back()->receive<local::login_question_t>(2000) != nullptr;
-                if (waiting.size() > callers_t::most_places_of_caller + 5)
-                    waiting.pop_front();
-            }
-        });
-        EXPECT_TRUE(vorlix::comes_true([&] { return calls > uint32_t{callers_t::most_places_of_caller}; }));
-        const auto frontend = alice.call(bob);
-        const auto question = frontend->receive<local::login_question_t>();
-        ASSERT_TRUE(question);
-        const uint32_t before = calls;
-        EXPECT_TRUE(vorlix::comes_true([&] { return calls > before + callers_t::most_places_of_caller; }));
-        prove(*frontend, *question, "secret");
-        const auto backend = bob.next_process();
-        EXPECT_TRUE(backend && begin(*frontend, *backend));
-        is_over = true;
-        flood->quit();
-    });
-}
-
-// Somebody behind her router guesses. She has been in before, so that isn't her.
-TEST(callers, lock_no_owner_out_by_guessing) {
-    run_in_fiber([] {
-        test_service_t stranger, alice, bob("kl.security.interactive_access=2\n");
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto is_in = [&](test_service_t& from) {
-            const auto frontend = from.call(bob);
-            type_password(*frontend, "secret");
-            const auto backend = bob.next_process();
-            const bool has_begun = backend && begin(*frontend, *backend);
-            frontend->send(local::end_t(tramix_user_close));
-            return has_begun && backend->result() == "tramix_user_close";
-        };
-        const auto guess = [&](test_service_t& from) {
-            const auto frontend = from.call(bob);
-            type_password(*frontend, "sesame");
-            EXPECT_TRUE(frontend->receive<local::login_question_t>());
-            EXPECT_EQ(from.call(bob)->result(), "tramix_retry_limit_reached");
-        };
-        EXPECT_TRUE(is_in(alice));
-        guess(stranger);
-        EXPECT_TRUE(is_in(alice));
-        guess(stranger);
-        EXPECT_TRUE(is_in(alice));
-        guess(alice); // this time it was her
-    });
-}
-
-// He has dismissed one, and wants his peace. That says nothing about another one at the same address, who
-// knows the password.
-TEST(callers, are_not_locked_out_by_a_dismissal) {
-    run_in_fiber([] {
-        test_service_t stranger, alice, bob;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto dismissed = stranger.call(bob);
-        bob.next_process()->send(local::end_t(tramix_rejected));
-        EXPECT_EQ(dismissed->result(), "tramix_rejected");
-        const auto frontend = alice.call(bob);
-        const auto question = type_password(*frontend, "secret");
-        ASSERT_TRUE(question);
-        EXPECT_EQ(question->flags, 0u) << "nobody is asked about her";
-        const auto backend = bob.next_process();
-        ASSERT_TRUE(backend);
-        EXPECT_TRUE(begin(*frontend, *backend));
-    });
-}
-
-TEST(callers, find_a_place_among_a_hundred_who_wait) {
-    run_in_fiber([] {
-        callers_t callers;
-        const fiber::fiber_children_guard sessions;
-        const auto call = [&](uint32_t id) {
-            vorlix::remote_t remote;
-            remote.id = id;
-            const auto session = fiber::fiber_spawn([] { (void)fiber::fiber_receive(); });
-            const bool has_place = callers.take_place(callers_t::key_t(remote), session);
-            callers.wait_for_answer(*session);
-            return has_place;
-        };
-        for (uint32_t id = 1; id <= callers_t::most_places; ++id)
-            ASSERT_TRUE(call(id));
-        EXPECT_TRUE(call(7)) << "another computer at an address that has one already";
-        EXPECT_TRUE(call(500));
-    });
-}
-
-TEST(service_session, notes_each_guess) {
-    const test_installation_t installation;
-    run_in_fiber([&] {
-        test_service_t alice, bob("kl.security.interactive_access=2\nkl.features.trace.connection=true\n");
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        {
-            const auto frontend = alice.call(bob);
-            type_password(*frontend, "sesame");
-            type_password(*frontend, "1234");
-            EXPECT_TRUE(frontend->receive<local::login_question_t>());
-        } // hangs up
-        EXPECT_TRUE(vorlix::comes_true([&] {
-            const std::string trace = installation.read("connection_trace.txt");
-            const size_t first = trace.find("REJECTED");
-            return first != trace.npos && trace.find("REJECTED", first + 1) != trace.npos;
-        }));
-    });
-}
-
-// He tries other passwords between the one that he knows.
-TEST(service_session, counts_wrong_passwords_beside_right_ones) {
-    run_in_fiber([] {
-        test_service_t alice, bob("kl.security.interactive_access=2\n");
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        {
-            const auto frontend = alice.call(bob);
-            type_password(*frontend, "sesame");
-            type_password(*frontend, "secret");
-            const auto backend = bob.next_process();
-            ASSERT_TRUE(backend);
-            EXPECT_TRUE(begin(*frontend, *backend));
-        }
-        EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached");
-    });
-}
-
-// Some of them silent, and some that send whatever a service might understand.
-TEST(service_session, survives_strangers) {
-    run_in_fiber([] {
-        test_service_t alice, bob("kl.security.interactive_access=2\n"), stranger;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto frontend = alice.call(bob);
-        type_password(*frontend, "secret");
-        const auto backend = bob.next_process();
-        ASSERT_TRUE(begin(*frontend, *backend));
-
-        std::vector<vorlix::connection_ptr_t> silent;
-        for (int i = 0; i < 500; ++i) {
-            silent.push_back(vorlix::call(stranger.node(), bob.address()));
-            (void)vorlix::wait_for_connection(*silent.back()); // at some point no more get in
-        }
-        send_forward(*frontend, "!key");
-        EXPECT_EQ(receive_forward(*backend), "!key");
-        silent.clear();
-
-        std::minstd_rand random(5);
-        const auto some_bytes = [&] {
-            std::vector<uint8_t> bytes(random() % 3 ? random() % 50 : random() % 5000);
-            for (uint8_t& byte : bytes)
-                byte = random() % 2 ? static_cast<uint8_t>(random()) : 0;
-            return bytes;
-        };
-        for (int round = 0; round < 300; ++round) {
-            const auto connection = vorlix::call(stranger.node(), bob.address());
-            if (round % 10 == 0) {
-                connection->write_packet(some_bytes());
-                continue;
-            }
-            const auto stream = make_ref<vorlix::channel_stream_t>(connection);
-            if (round % 4) {
-                peer::request_t request;
-                request.name = "stranger";
-                stream->write_packet(request, 3);
-            }
-            for (uint32_t i = random() % 8; i > 0; --i) {
-                constexpr uint8_t types[] = {0, 1, 2, 3, 6, 24, 26, 31, 32, 74, 4, 75};
-                auto bytes = some_bytes();
-                // Answers lock him out.
-                bytes.insert(bytes.begin(), types[random() % (round < 250 ? 10 : 12)]);
-                stream->write_block(bytes, random() % 11);
-            }
-            fiber::fiber_sleep(1 + random() % 3);
-        }
-        EXPECT_FALSE(bob.next_process(200)) << "somebody was let in";
-        send_forward(*frontend, "!key");
-        EXPECT_EQ(receive_forward(*backend), "!key");
-    });
-}
-
-// All of them answer in the same moment.
-TEST(service_session, has_no_more_guesses_on_many_connections) {
-    run_in_fiber([] {
-        for (const bool guesses_codes : {true, false}) {
-            test_service_t alice, bob("kl.security.interactive_access=2\n");
-            ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-            ASSERT_TRUE(two_factor_key_store(bob.settings(), two_factor_key_generate()));
-            constexpr int many = 12;
-            std::vector<test_process_ptr_t> frontends;
-            for (int i = 0; i < many; ++i) {
-                frontends.push_back(alice.call(bob));
-                if (guesses_codes)
-                    type_password(*frontends.back(), "secret");
-                ASSERT_TRUE(frontends.back()->receive<local::login_question_t>());
-            }
-            for (const auto& frontend : frontends) {
-                if (guesses_codes)
-                    frontend->send(local::code_answer_t());
-                else
-                    frontend->send(local::login_answer_t());
-            }
-            int judged = 0;
-            for (const auto& frontend : frontends)
-                judged += guesses_codes ? frontend->result() == "tramix_two_factor_auth_failed"
-                                        : frontend->receive<local::login_question_t>() != nullptr;
-            EXPECT_GE(judged, 1);
-            EXPECT_LT(judged, many) << "one, unless all this takes longer than the lockout";
-        }
+        test_service_t alice, bob("kl.bandwidth.limit=true\nkl.bandwidth.limit_kbs=100\n");
+        accepted_session_t session(alice, bob);
+        const std::string large = "!" + std::string(100 << 10, 'x'); // a second's worth
+        const uint64_t start = monotonic_ms();
+        send_forward(*session.backend, large);
+        EXPECT_EQ(receive_forward(*session.frontend), large);
+        EXPECT_GT(monotonic_ms() - start, 800u);
     });
 }
 

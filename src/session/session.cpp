@@ -1,10 +1,10 @@
 #include "session/session.h"
 
 #include <algorithm>
-#include <cctype>
 #include <utility>
 
 #include "base/system/clocks.h"
+#include "base/text/utf8.h"
 #include "channels/clipboard.h"
 #include "security/account_info.h"
 #include "session/usage_events.h"
@@ -56,11 +56,8 @@ session_command_t command_for(const right_t& right, const peer::version_record_t
 
 typed_address_t::typed_address_t(char_view_t typed) {
     constexpr char_view_t wait_for_user = "/np";
-    std::string plain;
-    for (const char c : typed) {
-        if (!std::isspace(static_cast<unsigned char>(c)))
-            plain += c == '\\' ? '/' : c;
-    }
+    std::string plain = utf8_plain(typed);
+    std::ranges::replace(plain, '\\', '/');
     never_asks = plain.ends_with(wait_for_user);
     if (never_asks)
         plain.resize(plain.size() - wait_for_user.size());
@@ -195,6 +192,10 @@ void session_t::play() {
 void session_t::connect() {
     close_link();
     login_.begin();
+    {
+        const std::lock_guard guard(mutex_);
+        route_ = nullptr; // that of the last connection
+    }
     const typed_address_t address(call_.address);
     if (!address.endpoint.is_set())
         return finish(nullptr, result_invalid_address);
@@ -328,7 +329,7 @@ void session_t::add_handlers(link_t& link) {
             host_ = known->host;
             program_ = known->program;
         }
-        features_->set_stage(session_feature_t::stage_t::asking);
+        is_live() ? check_settings() : features_->set_stage(session_feature_t::stage_t::asking);
         update_windows();
     }));
     service.add_handler(record_handler<local::route_t>([this](const auto& route) {
@@ -360,8 +361,11 @@ void session_t::add_handlers(link_t& link) {
     }));
     link.peer.add_handler(record_handler<peer::command_result_t>([this](const auto& record) {
         if (record->command == static_cast<uint8_t>(session_command_t::send_screen) &&
-            record->status == peer::command_result_t::unsupported)
+            record->status == peer::command_result_t::unsupported && !std::exchange(lacks_screen_, true))
             show_notice(no_screen);
+        if (record->command == static_cast<uint8_t>(session_command_t::fit_mode) &&
+            record->status != peer::command_result_t::done)
+            ui_.post([this] { screen_->on_refused_mode(); });
         features_->on_command_result(*record);
     }));
     screen_->add_handlers(link.peer);
@@ -492,7 +496,9 @@ void session_t::on_notice(const local::notice_t& notice) {
         return show_notice(shown);
     }
     case notice_kind_t::can_capture:
-        set_state(connection_state_t::waiting_for_image);
+        lacks_screen_ = false;
+        // Where there has been a picture, nobody tells of a first one any more.
+        set_state(screen_->picture() ? connection_state_t::running : connection_state_t::waiting_for_image);
         return screen_->request_reset(); // or nothing would come before the screen changes
     default:
         return; // a feature's
@@ -508,12 +514,18 @@ void session_t::on_line(const local::line_t& line) {
         cover_ = cover_t::silence;
         tell_window([this](session_window_t& window) {
             input_->release();
-            window.show_notice(display_restarts);
+            shows_silence_ = !window.is_covered();
+            if (shows_silence_)
+                return window.show_notice(display_restarts);
+            const std::lock_guard covered(mutex_);
+            if (cover_ == cover_t::silence)
+                cover_ = cover_t::nothing;
         });
     } else if (!line.is_full && cover_ == cover_t::silence) {
         cover_ = cover_t::nothing;
-        tell_window([state = state_](session_window_t& window) {
-            window.show_connection_state(state, result_success);
+        tell_window([this, state = state_](session_window_t& window) {
+            if (shows_silence_)
+                window.show_connection_state(state, result_success);
         });
     }
 }
@@ -533,6 +545,7 @@ void session_t::change_permission(permission_id_t permission,
     {
         const std::lock_guard guard(mutex_);
         change(permissions_[permission]);
+        told_[permission] = true;
     }
     update_features(); // before the next record, which may be for one of them
     check_settings();
@@ -544,6 +557,11 @@ void session_t::update_features() {
 }
 
 void session_t::stop_features() {
+    {
+        const std::lock_guard guard(mutex_);
+        told_ = permission_map_t<bool>();
+    }
+    lacks_screen_ = false;
     screen_->renew();
     features_->stop();
 }
@@ -563,7 +581,8 @@ void session_t::begin(bool is_new) {
         const ref_ptr<local::route_t> line = route();
         choices_.set_peer(local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
-        if (call_.is_full_screen || insta_fullscreen.value_or(false))
+        const bool is_wanted = call_.is_full_screen || (!player_ && insta_fullscreen.value_or(false));
+        if (is_wanted && is_for(peer::session_channel_bit_t::tramix)) // only its menu leads back
             window_.set_fullscreen(true);
     }
     there_.clear();
@@ -590,10 +609,11 @@ void session_t::apply_settings() {
         note_pointer_followed(*surroundings_.events, follows_pointer);
     input_->apply_settings();
     screen_->apply_settings();
+    const permission_map_t<bool> told = locked(told_);
     for (const right_t& right : all_rights()) {
         const auto state = permission_state(right.permission);
-        const auto chosen =
-            state.is_allowed() && state.is_supported() ? features_->choice(right.permission) : std::nullopt;
+        const bool is_possible = told[right.permission] && state.is_allowed() && state.is_supported();
+        const auto chosen = is_possible ? features_->choice(right.permission) : std::nullopt;
         if (!chosen || right.command == session_command_t::none)
             continue;
         const auto [known, is_new] = there_.try_emplace(right.command, state.is_enabled()); // at first
@@ -703,8 +723,9 @@ string_t session_t::display_name() const {
     return host.is_verified || typed.is_empty() ? host.address : typed;
 }
 
-bool session_t::can_switch_sides() const {
-    return is_live() && peer_program().capabilities.has(capability_t::switch_sides);
+bool session_t::can_switch_sides() const { // without a screen, the other user would get files instead
+    return is_live() && is_for(peer::session_channel_bit_t::tramix) &&
+           peer_program().capabilities.has(capability_t::switch_sides);
 }
 bool session_t::is_for(peer::session_channel_bit_t channel) const {
     return peer::has_channel(locked(channel_mask_), channel);

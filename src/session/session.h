@@ -193,11 +193,16 @@ private:
     uint32_t channel_mask_ = call_.channel_mask;
     uint64_t start_ms_ = 0; // 0: the user isn't in
     permission_map_t<peer::feature_state_t> permissions_;
+    permission_map_t<bool> told_;             // which of them the host's present process has told
     std::atomic<uint16_t> room_ = UINT16_MAX; // see local::line_t
     // How often update_windows() and check_settings() were called since the windows' thread last did it. One
     // call waits there, however often the host has them called. Where there were more, another one follows
     // it, behind all that was posted between them.
     std::atomic<uint32_t> updates_ = 0, checks_ = 0;
+
+    // Only for the strand. The host has said that it can't show its screen: it could go on for ever, and each
+    // time a dialog is made.
+    bool lacks_screen_ = false;
 
     // Only for the control thread
     const std::shared_ptr<msg_port_t> opening_; // for the answer of open_link()
@@ -207,7 +212,8 @@ private:
     posix_timer_t next_attempt_;
 
     // Only for the windows' thread
-    bool has_begun_ = false; // the settings are those for the other computer
+    bool has_begun_ = false;     // the settings are those for the other computer
+    bool shows_silence_ = false; // of the line. A dialog that the user has opened stays in its place
     peer_choices_t choices_;
     peer_settings_t settings_{choices_};
     std::optional<bool> follows_pointer_;        // as last seen

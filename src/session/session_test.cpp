@@ -3,7 +3,9 @@
 #include <xkbcommon/xkbcommon-keysyms.h>
 
 #include "channels/clipboard.h"
+#include "feature/test_feature_session.h"
 #include "session/test_viewer_session.h"
+#include "tunnels/recording_control.h"
 
 namespace app {
 namespace {
@@ -40,6 +42,25 @@ TEST_F(viewer_session, asks_for_each_thing_once) {
     EXPECT_EQ(count(heard, wants(session_command_t::adaptive_quality)), 1) << heard;
 }
 
+// Somebody logs in over there, and the desktop that follows has still to be locked in the end.
+TEST_F(viewer_session, asks_the_next_process_for_what_the_last_one_did) {
+    peer::permission_t lock;
+    lock.feature = right_of(permission_id_t::lock_desk).code;
+    lock.state.set_allowed(true);
+    host->let_in(peer::own_version_record(), {});
+    ASSERT_TRUE(window.hears("state 4"));
+    host->say(lock);
+    with_session([](session_t& session) { session.request_permission(permission_id_t::lock_desk, true); });
+    ASSERT_TRUE(host->hears("wants 16"));
+    host->set_permission(permission_id_t::lock_desk, true);
+    host->tell(peer::notice_kind_t::display_is_back);
+    ASSERT_TRUE(host->hears("notice 4 /")); // go on
+    ASSERT_TRUE(host->hears("wants 14"));
+    with_session([](session_t&) {}); // all that it wants at first has left
+    host->say(lock);
+    EXPECT_TRUE(host->hears("wants 16"));
+}
+
 const std::string silence = "notice kl.dlg.closed.backend_fault.title";
 const std::string no_screen = "notice kl.dlg.closed.desk_access_denied.title";
 
@@ -62,6 +83,16 @@ TEST_F(viewer_session, tells_when_the_line_is_silent) {
     host->tell(local::end_t(tramix_user_close));
     EXPECT_TRUE(window.hears("state 6"));
     EXPECT_TRUE(window.all().ends_with(no_screen + "\nstate 6\n")) << window.all();
+}
+
+// As after another system has asked for an administrator on a screen of its own.
+TEST_F(viewer_session, shows_the_screen_when_it_can_be_seen_again) {
+    host->let_in(peer::own_version_record(), {});
+    ASSERT_TRUE(window.hears("state 4"));
+    host->tell(peer::notice_kind_t::cannot_capture);
+    ASSERT_TRUE(window.hears(no_screen));
+    host->tell(peer::notice_kind_t::can_capture);
+    EXPECT_TRUE(window.hears("state 4"));
 }
 
 class viewer_with_clipboard : public viewer_test_t {
@@ -99,6 +130,47 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
     });
 }
 
+class viewer_who_records : public viewer_test_t {
+protected:
+    viewer_who_records() : viewer_test_t({feature<recording_control_t>()}) {}
+};
+
+TEST_F(viewer_who_records, is_offered_no_empty_film) {
+    constexpr uint32_t files_and_chat = 10;
+    host->let_in(peer::own_version_record(), {permission_id_t::record_session}, 1, files_and_chat);
+    with_session([](session_t& session) {
+        ASSERT_TRUE(eventually(
+            [&] { return session.permission_state(permission_id_t::record_session).is_allowed(); }));
+        EXPECT_FALSE(session.find<recording_control_t>()->can());
+    });
+}
+
+// The session comes back by itself, and whoever has to keep a film of it looks elsewhere meanwhile.
+TEST(recording_control, goes_on_after_the_restart_of_the_other_computer) {
+    for (const bool by_itself : {false, true}) {
+        test_feature_session_t session(session_side_t::viewer);
+        session.settings.put(layer_id_t::system, "kl.recording.auto_start.outgoing", by_itself ? "1" : "0");
+        bool is_on = false;
+        session.on_tell_service = [&](const packet_t& record) {
+            is_on = static_cast<const local::recording_order_t&>(record).is_on;
+        };
+        recording_control_t recording(session);
+        session.let_in(recording);
+        EXPECT_EQ(is_on, by_itself);
+        recording.set_on(!by_itself);
+        const auto failed = make_ref<local::recording_state_t>(local::recording_state_t::failed);
+        for (const record_handler_t& handler : static_cast<session_feature_t&>(recording).service_handlers())
+            handler.call(failed); // the disk was full for a while
+        session.end(recording, tramix_restarting);
+        session.end(recording, result_client_offline); // it isn't there yet
+        session.let_in(recording);
+        EXPECT_EQ(is_on, !by_itself);
+        session.end(recording, tramix_user_close);
+        session.let_in(recording);
+        EXPECT_EQ(is_on, by_itself);
+    }
+}
+
 // Else a host could fill the memory: with a few bytes he has a shape of megabytes made.
 TEST_F(viewer_session, tells_a_busy_window_only_the_last_shape) {
     host->let_in({}, {});
@@ -128,6 +200,56 @@ TEST_F(viewer_session, forgets_the_wish_for_a_dark_screen_that_fails) {
     EXPECT_TRUE(window.hears("notice kl.dlg.privacy_failed.title"));
     const auto stored = settings.read("kl.session.privacy_feature");
     EXPECT_TRUE(stored && stored->text.ends_with(":false"));
+}
+
+// Each time a dialog is made, and a host could say it for ever.
+TEST_F(viewer_session, tells_once_what_the_host_can_not_do) {
+    host->let_in(peer::own_version_record(), {permission_id_t::privacy_feature});
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session(
+        [](session_t& session) { session.request_permission(permission_id_t::privacy_feature, true); });
+    ASSERT_TRUE(host->hears("wants 17"));
+    for (int i = 0; i < 1000; ++i) {
+        host->answer(session_command_t::privacy, peer::command_result_t::failed);
+        host->answer(session_command_t::send_screen, peer::command_result_t::unsupported);
+    }
+    host->tell(local::end_t(tramix_user_close));
+    EXPECT_TRUE(window.hears("state 6"));
+    EXPECT_EQ(count(window.all(), "notice "), 2) << window.all();
+}
+
+// He would be asked whether he shows his desktop, and give his files.
+TEST_F(viewer_session, has_no_sides_to_switch_where_it_is_for_files) {
+    constexpr uint32_t files_and_chat = 10;
+    host->let_in(peer::own_version_record(), {permission_id_t::file_manager}, 1, files_and_chat);
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session([](session_t& session) {
+        EXPECT_TRUE(session.peer_program().capabilities.has(peer::capability_t::switch_sides));
+        EXPECT_FALSE(session.can_switch_sides());
+    });
+}
+
+// Each process over there begins by letting him control it.
+TEST_F(viewer_session, gives_up_the_control_of_the_next_process_too) {
+    host->let_in(peer::own_version_record(), {permission_id_t::input});
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session([](session_t& session) { session.request_permission(permission_id_t::input, false); });
+    ASSERT_TRUE(host->hears("wants 5"));
+    host->tell(peer::notice_kind_t::display_is_back);
+    ASSERT_TRUE(host->hears("notice 4 /")); // go on
+    host->set_permission(permission_id_t::input, true);
+    EXPECT_TRUE(host->hears("wants 5"));
+}
+
+// A customised build has settings that nobody can change.
+TEST_F(viewer_session, keeps_to_what_is_fixed) {
+    host->let_in({}, {});
+    ASSERT_TRUE(window.hears("state 4"));
+    settings.add_text_layer(layer_id_t::custom_overrides, "kl.image.quality_preset=2\n");
+    with_session([](session_t& session) {
+        session.settings().quality_preset.set(0);
+        EXPECT_EQ(session.settings().quality_preset.get(), 2u);
+    });
 }
 
 // What the user chooses for all computers while he sees one counts there, too.

@@ -34,6 +34,8 @@ public:
     // peer::login_question_t: whether the user over there may accept, too.
     virtual void show_password_dialog(bool may_remember, uint32_t flags) = 0;
     virtual void show_two_factor_dialog() = 0;
+    // Whether there is a dialog now: it may be the user's own, with what he has just typed.
+    virtual bool is_covered() const { return false; }
 
     // The screen, as view_port_t takes it. A picture comes whenever it has changed; null: the monitor has
     // none.

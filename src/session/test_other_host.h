@@ -51,6 +51,9 @@ public:
             return "notice " + std::to_string(static_cast<int>(record.kind)) + " " +
                    std::string(record.user.view()) + "/" + std::string(record.password_or_domain.view());
         });
+        note<local::login_answer_t>(line_->service, [](const local::login_answer_t& record) {
+            return "password " + std::to_string(record.remember);
+        });
         note<local::end_t>(line_->service, [](const local::end_t&) { return std::string("end"); });
         note<local::recording_order_t>(line_->service, [](const local::recording_order_t& record) {
             return "record " + std::to_string(record.is_on);

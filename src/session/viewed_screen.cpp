@@ -100,7 +100,11 @@ void viewed_screen_t::renew() {
 
 ref_ptr<remote_picture_t> viewed_screen_t::picture() const {
     const std::lock_guard guard(mutex_);
-    return waits_for_picture_ || pictures_.empty() ? nullptr : pictures_.begin()->second;
+    for (const auto& [monitor, picture] : pictures_) {
+        if (picture) // else that monitor has gone
+            return picture;
+    }
+    return nullptr;
 }
 
 // --- What the host shows
@@ -204,7 +208,12 @@ void viewed_screen_t::apply_settings() {
     peer_settings_t& settings = owner_.settings;
     settings.show_remote_cursor.follow_common();
     settings.move_size_help.follow_common();
-    set_there(session_command_t::show_pointer, static_cast<int32_t>(settings.show_remote_cursor.get()));
+    // The view can only follow a pointer that the host tells of, also where nobody wants to see it.
+    uint32_t pointer = settings.show_remote_cursor.get();
+    if (settings.follow_remote_cursor.get() &&
+        pointer == static_cast<uint32_t>(remote_pointer_mode_t::hidden))
+        pointer = static_cast<uint32_t>(remote_pointer_mode_t::automatic);
+    set_there(session_command_t::show_pointer, static_cast<int32_t>(pointer));
     set_there(session_command_t::move_size_help, settings.move_size_help.get());
     apply_quality();
     follow_monitor();

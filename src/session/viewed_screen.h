@@ -38,7 +38,8 @@ public:
     void set_dimensions(extent_t view); // has the screen there take the mode that fits best
     void reset_resolution();            // and gives it its own back
     bool is_adapted() const { return is_adapted_; }
-    void request_refresh(); // of all that isn't a picture
+    void on_refused_mode() { is_adapted_ = false; } // the monitor there keeps its own
+    void request_refresh();                         // of all that isn't a picture
 
     // After each frame that is shown, until null takes its place.
     void on_fragments(callable_t<void(const fragment_map_t&)> look);

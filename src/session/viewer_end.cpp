@@ -33,7 +33,7 @@ std::vector<service_route_t> viewer_end_t::routes() {
     using source_t = service_route_t::source_t;
     constexpr source_t peer = source_t::peer, local = source_t::local;
     return {
-        make_route<peer::welcome_t>(peer, connecting | waiting, {this, &viewer_end_t::on_welcome}),
+        make_route<peer::welcome_t>(peer, connecting | waiting | running, {this, &viewer_end_t::on_welcome}),
         make_route<peer::login_question_t>(peer, waiting, {this, &viewer_end_t::on_login_question}),
         make_route<peer::code_question_t>(peer,
                                           waiting,
@@ -51,7 +51,7 @@ std::vector<service_route_t> viewer_end_t::routes() {
                                                token.token = remember.salt_and_seed;
                                                session_.tell_local(token);
                                            }),
-        make_route<peer::version_t>(peer, waiting, {this, &viewer_end_t::on_version}),
+        make_route<peer::version_t>(peer, waiting | running, {this, &viewer_end_t::on_version}),
         make_route<peer::permission_t>(
             peer,
             running,
@@ -98,15 +98,15 @@ void viewer_end_t::on_welcome(const peer::welcome_t& welcome) {
     if (is_too_much())
         return;
     log_write_l6(log_, "speaks version %u with %u", welcome.version, welcome.host_id);
-    local::host_t known;
-    known.host = person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
-    if (was_host_ && !known.host.is_verified) // nobody has typed an address
-        known.host.address = session_.remote().address.host_text();
-    known.program = welcome.program;
-    session_.tell_local(known);
-    if (session_.state() == waiting) // once more, now that he is in: with name and picture
-        return;
-    if (was_host_) // this window has still to hear of it
+    known_.host = person(welcome.host_id, welcome.address, welcome.name, welcome.picture);
+    if (was_host_ && !known_.host.is_verified) // nobody has typed an address
+        known_.host.address = session_.remote().address.host_text();
+    if (session_.state() != running) // else its process has told more exactly what it can do
+        known_.program = welcome.program;
+    session_.tell_local(known_);
+    if (session_.state() != connecting) // once more, now that he is in, and for each user whom he sees then:
+        return;                         // with name and picture
+    if (was_host_)                      // this window has still to hear of it
         session_.send_route();
     session_.set_state(waiting); // the host knows for how long
 }
@@ -139,9 +139,16 @@ void viewer_end_t::on_code_answer(const local::code_answer_t& answer) {
     session_.tell_peer(told);
 }
 
+// Again when the host has a new process, which can do more, or less: one with an administrator's rights has
+// Ctrl + Alt + Del, and nobody has to ask for them any more.
 void viewer_end_t::on_version(const peer::version_t& version) {
+    const bool is_again = session_.state() == running;
+    if (is_again && is_too_much())
+        return;
+    start_.program = known_.program = version.program;
+    if (is_again)
+        return session_.tell_local(known_);
     session_.add_features();
-    start_.program = version.program;
     start_.channel_mask = session_.channel_mask;
     session_.tell_local(start_);
     session_.start_running();
@@ -217,7 +224,7 @@ void viewer_end_t::become_host(const peer::request_t& request) {
 void viewer_end_t::open_window(const login_session_t& screen, bool is_asked_for) {
     // What a viewer copies goes to the host by itself. Whoever couldn't see that before doesn't get it by
     // showing his own screen.
-    const auto is_kept = [&, &granted = session_.rights().granted()](permission_id_t right) {
+    const auto is_kept = [&, granted = session_.rights().granted()](permission_id_t right) {
         return !is_asked_for && !(granted && granted->has(right));
     };
     start_.keeps_clipboard = is_kept(permission_id_t::clipboard);

@@ -39,7 +39,8 @@ private:
     const log_source_t log_{"viewer's session"};
     const bool was_host_;            // before the sides were switched
     bool is_switching_ = false;      // it waits for the host to become the viewer
-    local::session_start_t start_;   // for the window
+    local::host_t known_;            // for the window, as the next one
+    local::session_start_t start_;   // when the user is in
     uint32_t words_ = 0;             // of the host, in this second, or before the viewer is in
     uint32_t silent_seconds_ = 0;    // of the line, without a pause
     ref_ptr<fiber::fiber_t> opener_; // of the window

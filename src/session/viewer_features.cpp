@@ -25,9 +25,9 @@ public:
     }
     void on_command_result(const peer::command_result_t& result) override {
         if (result.command != static_cast<uint8_t>(session_command_t::privacy) ||
-            result.status == peer::command_result_t::done)
+            result.status == peer::command_result_t::done || !privacy_.get())
             return;
-        privacy_.set(false); // or he would hear of it in each session
+        privacy_.set(false); // or he would hear of it in each session, or whenever the host says so again
         session_.show_notice({.drawing = "warning",
                               .title = "kl.dlg.privacy_failed.title",
                               .text = "kl.dlg.privacy_failed.msg"});

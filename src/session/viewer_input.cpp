@@ -64,6 +64,18 @@ void viewer_input_t::on_rights_changed() {
     apply_soon();
 }
 
+// Who has given it up to change nothing there doesn't get it back with another user, or after a restart.
+std::optional<bool> viewer_input_t::choice(permission_id_t permission) const {
+    const std::lock_guard guard(mutex_);
+    return permission == permission_id_t::input ? is_wanted_ : std::nullopt;
+}
+
+void viewer_input_t::choose(permission_id_t permission, bool on) {
+    const std::lock_guard guard(mutex_);
+    if (permission == permission_id_t::input)
+        is_wanted_ = on;
+}
+
 void viewer_input_t::apply_soon() {
     ui_.post({this, &viewer_input_t::apply_settings});
 }

@@ -45,6 +45,8 @@ private:
     void set_active(bool on) override;
     bool is_for_recordings() const override { return true; } // the session always has one
     void on_rights_changed() override;
+    std::optional<bool> choice(permission_id_t permission) const override;
+    void choose(permission_id_t permission, bool on) override;
     void apply_soon();
 
     const log_source_t log_{"viewer's input"};
@@ -54,7 +56,8 @@ private:
     std::atomic<bool> is_running_ = false;
     std::atomic<uint64_t> refused_ms_ = 0;
 
-    mutable std::mutex mutex_;              // guards both
+    mutable std::mutex mutex_;              // guards the next three
+    std::optional<bool> is_wanted_;         // control, where he has chosen that in this session
     std::optional<uint32_t> remote_layout_; // of the keyboards; none until it is known
     std::optional<uint32_t> own_layout_;
 

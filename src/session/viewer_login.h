@@ -13,8 +13,7 @@ namespace app {
 // Answers the host's login questions for the user as long as there is something to try, once in each
 // connection:
 //
-//   the password of the call, the token of a restart, an invitation, the remembered login      > then his
-//   dialog
+//   the call's password  >  a restart's token  >  an invitation  >  the remembered login  >  his dialog
 //
 // Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. What is
 // refused is forgotten. A password never leaves this process: only proofs do, each for one question.

@@ -26,7 +26,7 @@ recording_control_t::recording_control_t(feature_session_t& session)
 
 bool recording_control_t::can() const {
     const auto host = session_.peer_program().capabilities;
-    return is_possible_.get() && host.has(capability_t::encoder_reset) &&
+    return is_possible_.get() && has_screen() && host.has(capability_t::encoder_reset) &&
            !host.has(capability_t::block_session_record) &&
            session_.permission_state(permission_id_t::record_session).is_allowed();
 }
@@ -34,20 +34,30 @@ bool recording_control_t::can() const {
 bool recording_control_t::begins_by_itself() const {
     const bool is_refused = session_.side() == session_side_t::viewer &&
                             session_.peer_program().capabilities.has(capability_t::block_session_record);
-    return is_possible_.get() && begins_.get() != 0 && !is_refused;
+    return is_possible_.get() && has_screen() && begins_.get() != 0 && !is_refused;
+}
+
+bool recording_control_t::has_screen() const {
+    return session_.is_for(peer::session_channel_bit_t::tramix);
 }
 
 void recording_control_t::set_on(bool on) {
+    choice_ = on;
+    is_chosen_ = true;
     is_wanted_ = on;
     send_order(false);
 }
 
-// Before the host's screen is sent.
-void recording_control_t::on_stage(stage_t stage, result_t /*reason*/) {
+// Before the host's screen is sent. The viewer's choice still counts where the session comes back by itself,
+// also if the disk was full meanwhile.
+void recording_control_t::on_stage(stage_t stage, result_t reason) {
+    if (stage == stage_t::ended && std::exchange(is_in_, false)) // else it was an attempt to come back
+        is_chosen_ = is_chosen_ && reason == tramix_restarting;
     if (stage != stage_t::running)
         return;
+    is_in_ = true;
     state_ = state_t::off;
-    is_wanted_ = begins_by_itself();
+    is_wanted_ = is_chosen_ ? choice_.load() : begins_by_itself();
     send_order(session_.side() == session_side_t::host);
 }
 
@@ -63,7 +73,8 @@ void recording_control_t::send_order(bool is_new_stream) {
     local::recording_order_t order;
     order.is_on = is_wanted_;
     order.is_new_stream = is_new_stream;
-    order.folder = folder_choice_.get() == own_folder ? folder_.get() : videos_path("Kelvane");
+    const string_t folder = folder_choice_.get() == own_folder ? folder_.get() : string_t();
+    order.folder = folder.is_empty() ? videos_path("Kelvane") : folder;
     session_.tell_service(order);
 }
 
@@ -71,6 +82,10 @@ std::vector<record_handler_t> recording_control_t::service_handlers() {
     return {record_handler<local::recording_state_t>([this](const auto& told) {
         state_ = told->state;
         is_wanted_ = told->state == state_t::on;
+        if (told->state == state_t::failed)
+            session_.show_notice({.drawing = "record",
+                                  .title = "kl.status.sess.remote.perm.record_session",
+                                  .text = "kl.main_bar.recording_failed"});
         session_.update_windows();
     })};
 }

@@ -16,7 +16,7 @@ public:
 
     explicit recording_control_t(feature_session_t& session);
 
-    // For the viewer's windows, on any thread.
+    // For windows, on any thread.
     bool can() const; // the host allows it
     state_t state() const { return state_; }
     void set_on(bool on);
@@ -27,11 +27,14 @@ private:
     std::vector<record_handler_t> service_handlers() override;
 
     bool begins_by_itself() const;
+    bool has_screen() const; // else the film would be empty, as in a session for files
     void send_order(bool is_new_stream);
 
     feature_session_t& session_;
     std::atomic<state_t> state_ = state_t::off;
     std::atomic<bool> is_wanted_ = false;
+    std::atomic<bool> is_chosen_ = false, choice_ = false; // by the viewer. Else his setting counts
+    bool is_in_ = false;                                   // the user. For the strand
 
     const setting_t<bool> is_possible_;
     const setting_t<uint32_t> begins_, folder_choice_;

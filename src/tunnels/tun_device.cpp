@@ -12,6 +12,7 @@
 #include <cstring>
 
 #include "actor/scheduler.h"
+#include "base/net/host.h"
 
 namespace app {
 
@@ -30,7 +31,9 @@ bool tun_device_t::open(ipv4_t own, ipv4_t other, ipv4_t netmask) {
     close();
     fd_handle_t device(::open(device_path, O_RDWR | O_NONBLOCK | O_CLOEXEC));
     const fd_handle_t control(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    ifreq request{}; // without a name the system chooses one, and keeps it here
+    ifreq request{}; // the system puts a number into the name, and keeps it here
+    const string_t names = string_format("%s%%d", vpn_interface_name);
+    names.view().copy(request.ifr_name, sizeof(request.ifr_name) - 1);
     const auto ask = [&](int descriptor, unsigned long what, const char* name) {
         if (::ioctl(descriptor, what, &request) == 0)
             return true;

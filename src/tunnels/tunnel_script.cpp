@@ -1,6 +1,7 @@
 #include "tunnels/tunnel_script.h"
 
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -10,6 +11,7 @@
 #include "base/crypto/base64.h"
 #include "base/files/directories.h"
 #include "base/files/file.h"
+#include "base/files/file_system.h"
 #include "base/files/paths.h"
 #include "base/system/clocks.h"
 #include "base/text/format.h"
@@ -36,6 +38,8 @@ const terminal_t terminals[] = {
     {"xfce4-terminal", {"--hold", "-e"}},
     {"terminator", {"-e"}},
     {"xterm", {"-hold", "-e"}},
+    {"lxterm", {"-hold", "-e"}}, // xterm, in the right character set
+    {"uxterm", {"-hold", "-e"}},
 };
 
 process_handle_t start_in_terminal(const string_t& path) {
@@ -48,9 +52,12 @@ process_handle_t start_in_terminal(const string_t& path) {
         names.emplace_back(terminal.name);
     for (const string_t& name : names) {
         std::error_code error;
-        const string_t program = std::filesystem::canonical(find_program(name).c_str(), error).string();
+        std::filesystem::path found = std::filesystem::canonical(find_program(name).c_str(), error);
         if (error)
             continue;
+        if (found.extension() == ".wrapper") // of Debian: it lies beside the terminal, and lets it close
+            found.replace_extension();
+        const string_t program = found.string();
         const auto known = std::ranges::find(terminals, path_file_name(program).view(), &terminal_t::name);
         string_array_t arguments = {program};
         for (const char* const option :
@@ -62,6 +69,25 @@ process_handle_t start_in_terminal(const string_t& path) {
             return process;
     }
     log_write_l4(log(), "there is no terminal");
+    return {};
+}
+
+// Others can neither read nor guess it. On some computers nothing may run in the usual folder, and it can be
+// full.
+string_t write_script(const tunnel_script_t& script) {
+    const string_t text = script.text.starts_with("#!") ? script.text : "#!/bin/sh\n" + script.text;
+    for (const string_t& folder : {temp_dir(), user_config_path({})}) {
+        if (folder.is_empty())
+            continue;
+        const string_t path = path_join(folder, unique_file_name("kelvane-script", ""));
+        file_t file(path, file_access_t::read_write, file_creation_t::if_missing, 0500);
+        const bool is_whole = file.is_open() && file.write_text(text) == text.length();
+        file.close();
+        if (is_whole && access(path.c_str(), X_OK) == 0)
+            return path;
+        log_write_l4(log(), "%S can't be written, or doesn't run", path);
+        (void)file_remove(path);
+    }
     return {};
 }
 
@@ -110,18 +136,14 @@ void tunnel_script_t::save(config_store_t& store, const tunnel_peer_t& peer) con
 // --- What runs
 
 void running_script_t::start(const tunnel_script_t& script) {
-    // Others can neither read nor guess it, and a terminal may take its time: so the file stays.
-    const string_t path = path_join(temp_dir(), unique_file_name("kelvane-script", ""));
-    const string_t text = script.text.starts_with("#!") ? script.text : "#!/bin/sh\n" + script.text;
-    file_t file(path, file_access_t::read_write, file_creation_t::if_missing, 0500);
-    if (!file.is_open() || file.write_text(text) != text.length())
-        return log_write_l4(log(), "%S can't be written", path);
-    file.close();
+    path_ = write_script(script);
+    if (path_.is_empty())
+        return;
     if (script.is_in_terminal)
-        process_ = start_in_terminal(path);
+        process_ = start_in_terminal(path_);
     is_in_terminal_ = process_.is_set();
     if (!is_in_terminal_)
-        process_ = process_start({.arguments = {path}, .is_new_session = true, .ends_with_parent = true});
+        process_ = process_start({.arguments = {path_}, .is_new_session = true, .ends_with_parent = true});
 }
 
 running_script_t::~running_script_t() {
@@ -136,6 +158,8 @@ running_script_t::~running_script_t() {
             kill(-process_.pid, SIGKILL);
         sleep_ms(step_ms);
     }
+    if (!is_in_terminal_) // which may still have to open it
+        (void)file_remove(path_);
 }
 
 } // namespace app

@@ -27,6 +27,7 @@ public:
     void start(const tunnel_script_t& script); // once
 
 private:
+    string_t path_;
     process_handle_t process_;
     bool is_in_terminal_ = false;
 };

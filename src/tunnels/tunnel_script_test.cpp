@@ -1,15 +1,19 @@
 #include "tunnels/tunnel_script.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
+#include "base/files/directories.h"
 #include "base/files/test_support.h"
+#include "base/threads/locks.h"
 #include "base/threads/test_support.h"
 #include "feature/test_feature_session.h"
+#include "net/test_network.h"
 #include "tunnels/session_chat.h"
 #include "tunnels/viewer_tunnels.h"
 
@@ -50,6 +54,8 @@ protected:
             std::filesystem::permissions(real, std::filesystem::perms::owner_all);
             if (!behind.empty())
                 std::filesystem::create_symlink(real, programs + "/" + name);
+            if (std::filesystem::path started = real; started.extension() == ".wrapper")
+                std::filesystem::copy_file(real, started.replace_extension());
         }
         setenv("PATH", programs.c_str(), 1);
         unsetenv("TERM");
@@ -103,6 +109,8 @@ TEST_F(tunnel_script, opens_the_terminal_that_there_is) {
         std::string started;
     } cases[] = {
         {"x-terminal-emulator", "xfce4-terminal", "xfce4-terminal --hold -e SCRIPT\n"},
+        {"x-terminal-emulator", "xfce4-terminal.wrapper", "xfce4-terminal --hold -e SCRIPT\n"},
+        {"x-terminal-emulator", "lxterm", "lxterm -hold -e SCRIPT\n"},
         {"x-terminal-emulator", "alacritty", "alacritty -e SCRIPT\n"},
         {"gnome-terminal", "", "gnome-terminal -- SCRIPT\n"},
         {"konsole", "", "konsole --hold -e SCRIPT\n"},
@@ -118,6 +126,18 @@ TEST_F(tunnel_script, opens_the_terminal_that_there_is) {
         EXPECT_TRUE(eventually([&] { return text("ran") == "yes\n"; }));
         EXPECT_EQ(text("programs/started"), c.started);
     }
+}
+
+TEST_F(tunnel_script, runs_where_the_folder_for_such_files_takes_no_programs) {
+    vorlix::run_in_network("127.0.0.1", "", [] { // with an /etc of its own, too
+        ASSERT_EQ(mount("none", "/tmp", "tmpfs", MS_NOEXEC, nullptr), 0);
+        directories_t folders;
+        folders.user_config = "/etc";
+        dirs_setup(folders);
+        running_script_t run;
+        run.start({.is_enabled = true, .text = "echo yes >/etc/ran", .is_in_terminal = false});
+        EXPECT_TRUE(eventually([] { return read_file("/etc/ran") == "yes\n"; }));
+    });
 }
 
 // In the viewer's process, beside the service's word about his ports.
@@ -154,8 +174,36 @@ TEST_F(tunnel_script, begins_when_the_ports_listen_and_ends_with_the_tunnels) {
     tell(true, false);
     EXPECT_TRUE(eventually([&] { return number() != first.pid && number() != 0; }));
     const process_handle_t second{.pid = number()};
+    session.strand().send([&] { // the host has a new backend, and its service the same tunnels
+        session_feature_t& feature = tunnels;
+        feature.set_active(false);
+        feature.set_active(true);
+    });
+    semaphore_t settled;
+    session.pool.broadcast([] {}, [&] { settled.post(); });
+    settled.wait();
+    EXPECT_TRUE(second.is_alive());
     session.strand().send([&] { session.end(tunnels, tramix_user_close); });
     EXPECT_TRUE(eventually([&] { return !second.is_alive(); }));
+}
+
+TEST(viewer_vpn, begins_anew_with_each_call) {
+    test_feature_session_t session(session_side_t::viewer);
+    session.channel_mask = 200; // for nothing but that
+    uint32_t starts = 0;
+    session.on_tell_service = [&](const packet_t&) { ++starts; };
+    viewer_vpn_t vpn(session);
+    for (const uint32_t call : {1u, 2u}) {
+        session.let_in(vpn);
+        EXPECT_EQ(starts, call);
+        const auto news = make_ref<local::vpn_news_t>();
+        news->state = local::vpn_news_t::connected;
+        for (const record_handler_t& handler : static_cast<session_feature_t&>(vpn).service_handlers())
+            handler.call(news);
+        EXPECT_EQ(vpn.status().state, local::vpn_news_t::connected);
+        session.end(vpn, result_closed);
+        EXPECT_EQ(vpn.status().state, local::vpn_news_t::offline);
+    }
 }
 
 TEST(session_chat, tells_of_the_vpn) {

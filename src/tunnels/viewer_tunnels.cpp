@@ -39,12 +39,15 @@ bool viewer_tunnels_t::take_question() {
     return std::exchange(has_question_, false);
 }
 
+void viewer_tunnels_t::on_stage(stage_t stage, result_t /*reason*/) {
+    if (stage == stage_t::ended)
+        run_script(false);
+}
+
+// Where the host has a new backend, the services' tunnels go on, and so does the script: on_ports() ends it.
 void viewer_tunnels_t::set_active(bool on) {
     is_active_ = on;
-    if (on)
-        send_rules();
-    else
-        run_script(false);
+    send_rules();
 }
 
 void viewer_tunnels_t::send_rules() {
@@ -60,8 +63,9 @@ void viewer_tunnels_t::send_rules() {
     {
         const std::lock_guard guard(mutex_);
         const bool is_first = !std::exchange(has_asked_, true);
-        has_question_ = is_first && (forward.has_incomplete() || forward.has_conflicts() ||
-                                     backward.has_incomplete() || backward.has_conflicts());
+        has_question_ =
+            (is_first || has_question_) && (forward.has_incomplete() || forward.has_conflicts() ||
+                                            backward.has_incomplete() || backward.has_conflicts());
     }
     session_.update_windows();
 }
@@ -109,6 +113,15 @@ viewer_vpn_t::viewer_vpn_t(feature_session_t& session)
       other_address(session.choices(), "kl.session.vpn_server_ip", "kl.vpn.server_ip"),
       netmask(session.choices(), "kl.session.vpn_default_netmask", "kl.vpn.default_netmask"),
       session_(session) {}
+
+// The service says nothing more of a VPN that ends with its session. The same call may come again.
+void viewer_vpn_t::on_stage(stage_t stage, result_t /*reason*/) {
+    if (stage != stage_t::ended)
+        return;
+    has_started_ = false;
+    const std::lock_guard guard(mutex_);
+    status_ = {};
+}
 
 void viewer_vpn_t::set_active(bool on) {
     if (on && session_.is_for(peer::session_channel_bit_t::vpn) && !std::exchange(has_started_, true) &&

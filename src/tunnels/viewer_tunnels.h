@@ -26,6 +26,7 @@ public:
     bool take_question();
 
 private:
+    void on_stage(stage_t stage, result_t reason) override;
     void set_active(bool on) override;
     std::vector<record_handler_t> service_handlers() override;
     void on_ports(const ref_ptr<local::tunnel_ports_t>& ports);
@@ -70,6 +71,7 @@ public:
     peer_setting_t<uint32_t> start_address, own_address, other_address, netmask;
 
 private:
+    void on_stage(stage_t stage, result_t reason) override;
     void set_active(bool on) override;
     std::vector<record_handler_t> service_handlers() override;
     void on_news(const ref_ptr<local::vpn_news_t>& news);

@@ -10,8 +10,7 @@
 //   66 from where, 0 start      >
 //                               <     1 this address and the next one?     again after each 2
 //   3 yes, or 2 rather this one >
-//                               <     4 agreed                             at once where the user has chosen
-//                               both
+//                               <     4 agreed                             at once where he has chosen both
 //   3                           >
 //                               <     6 this is yours, and this is mine    both have their interface
 //   65 a packet                 <>    8 it has been delivered

@@ -36,6 +36,7 @@ TEST_F(viewer_windows, chat) {
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         local::host_t known;
         known.host.name = long_name;
+        known.program = peer::own_version_record();
         host.tell(known);
         wait_for_picture();
         say_all([&](const peer::chat_t& record) { host.say(record); });

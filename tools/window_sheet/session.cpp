@@ -32,8 +32,16 @@ TEST_F(viewer_windows, session) {
             take_picture(title);
             desktop.click("OK");
         }
-        host.answer(session_command_t::privacy, peer::command_result_t::unsupported);
-        desktop.wait_for("Privacy Mode Failed");
+        peer::permission_t is_off;
+        is_off.feature = right_of(permission_id_t::privacy_feature).code;
+        is_off.state.set_allowed(true);
+        host.say(is_off);
+        desktop.click("Permissions");
+        desktop.click("Enable privacy mode");
+        EXPECT_TRUE(eventually([&] { // once he has wished for it
+            host.answer(session_command_t::privacy, peer::command_result_t::unsupported);
+            return desktop.shows("Privacy Mode Failed");
+        }));
         take_picture("notice of the dark screen");
         desktop.click("OK");
         settings.put(layer_id_t::system, "kl.privacy.scrshot.path_cfg", "2");

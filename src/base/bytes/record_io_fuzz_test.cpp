@@ -1,11 +1,5 @@
-/* Reads arbitrary bytes as every kind of field. The test tries random ones for a moment; for a real search,
-with clang:
-
-clang++ -std=c++20 -g -O1 -fsanitize=fuzzer,address,undefined -iquote src -o build/record_io_fuzz \
-    $(find src/base -name '*.cpp' ! -name '*_test.cpp' ! -name '*_helper.cpp') \
-    src/base/bytes/record_io_fuzz_test.cpp -lgtest -lcrypto -lz
-build/record_io_fuzz -max_total_time=600
-*/
+// Reads arbitrary bytes as every kind of field. The test tries random ones for a moment; for a real search,
+// see cmake/layers.cmake.
 
 #include <gtest/gtest.h>
 

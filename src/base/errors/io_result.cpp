@@ -33,11 +33,13 @@ constexpr struct {
 } // namespace
 
 const char* io_result_name(uint32_t code) {
-    return code < std::size(results) ? results[code].name : "unknown";
+    return code < std::size(results) ? results[code].name : code == io_disk_full ? "io_disk_full" : "unknown";
 }
 
 const char* io_result_key(uint32_t code) {
-    return code < std::size(results) ? results[code].key : unknown_key;
+    return code < std::size(results) ? results[code].key
+           : code == io_disk_full    ? "kl.file_manager.error.disk_full"
+                                     : unknown_key;
 }
 
 io_result_t errno_to_io_result(int error) {

@@ -24,6 +24,7 @@ enum [[nodiscard]] io_result_t : uint32_t{
     io_dir_not_empty,
     io_internal_error,
     io_filename_too_long,
+    io_disk_full = 100, // for others that don't know it, an unknown error
 };
 using fs_error_t = io_result_t;
 

@@ -95,16 +95,22 @@ private:
     }
 
     bool open_file() {
-        if (fd_ >= 0)
+        struct stat state;
+        if (fd_ >= 0 && (fstat(fd_, &state) != 0 || state.st_nlink > 0))
             return true;
-        // Nobody else may open it: whoever can read a file can lock it, and would stop this process.
-        fd_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (fd_ >= 0) {
-            struct stat state;
+        // Nobody else may open it: whoever can read a file can lock it, and would stop this process. Whoever
+        // deletes it wants to see in a new one what comes now.
+        const int fresh = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        if (fresh >= 0) {
+            if (fd_ >= 0)
+                close(fd_);
+            fd_ = fresh;
             if (fstat(fd_, &state) == 0 && S_ISREG(state.st_mode)) // not /dev/null
                 fchmod(fd_, 0600);                                 // an older one
             return true;
         }
+        if (fd_ >= 0) // its folder has gone, too
+            return true;
         std::fprintf(stderr, "Could not create the logfile (%d)\n", errno);
         std::fputs("Logging error.", stderr);
         return false;

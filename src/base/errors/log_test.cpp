@@ -111,6 +111,14 @@ TEST_F(log_file, ends_the_process_after_a_failed_internal_check) {
     EXPECT_TRUE(lines()[0].ends_with("queue 3 is lost"));
 }
 
+TEST_F(log_file, begins_anew_when_it_has_been_deleted) {
+    log_write_l4(log_, "before");
+    std::filesystem::remove(path_.c_str());
+    log_write_l4(log_, "behind");
+    ASSERT_EQ(lines().size(), 1u);
+    EXPECT_TRUE(lines()[0].ends_with("behind"));
+}
+
 TEST_F(log_file, goes_on_without_a_file) {
     log_set_file_path("/nowhere/kelvane.trace");
     testing::internal::CaptureStderr();

@@ -25,11 +25,10 @@ ipv4_t address_of(const sockaddr* address) {
     return ipv4_t(ntohl(reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr));
 }
 
-// The entry of an interface itself, beside those of its addresses. An address may carry a label, "eth0:1".
-const sockaddr_ll* find_hardware(const ifaddrs* entries, char_view_t label) {
+// The entry of an interface itself, beside those of its addresses. Tunnels and some modems have none.
+const sockaddr_ll* find_hardware(const ifaddrs* entries, char_view_t name) {
     for (const ifaddrs* entry = entries; entry; entry = entry->ifa_next) {
-        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_PACKET &&
-            entry->ifa_name == label.substr(0, label.find(':')))
+        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_PACKET && entry->ifa_name == name)
             return reinterpret_cast<const sockaddr_ll*>(entry->ifa_addr);
     }
     return nullptr;
@@ -49,15 +48,19 @@ bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || entry->ifa_flags & IFF_LOOPBACK)
             continue;
-        const sockaddr_ll* hardware = find_hardware(first, entry->ifa_name);
-        if (!hardware)
-            continue; // it went away in this very moment
+        const char_view_t label = entry->ifa_name; // of the address, "eth0:1"
+        const string_t name = label.substr(0, label.find(':'));
+        const uint32_t index = if_nametoindex(name.c_str());
+        if (index == 0 || name.starts_with(vpn_interface_name))
+            continue; // it went away in this very moment, or is our own
 
         network_interface_t& found = interfaces.append({});
-        found.index = hardware->sll_ifindex;
+        found.index = static_cast<int32_t>(index);
         found.address = address_of(entry->ifa_addr);
-        std::copy_n(
-            hardware->sll_addr, found.hardware_address.bytes.size(), found.hardware_address.bytes.begin());
+        if (const sockaddr_ll* hardware = find_hardware(first, name))
+            std::copy_n(hardware->sll_addr,
+                        found.hardware_address.bytes.size(),
+                        found.hardware_address.bytes.begin());
         if (entry->ifa_netmask)
             found.netmask = address_of(entry->ifa_netmask);
         found.name = entry->ifa_name;

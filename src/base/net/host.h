@@ -19,8 +19,13 @@ struct network_interface_t {
     bool is_connected = false; // it is up, and has a cable or a station
 };
 
-// Every IPv4 address of every interface, down ones too, but not the loopback's. An interface with several
-// addresses is there several times. False, logged, and the list as it was where the system doesn't tell.
+// How the interfaces of this program's own VPN begin. Nobody is told of them: a session that moved to such an
+// address would carry itself.
+inline constexpr char vpn_interface_name[] = "kelvane";
+
+// Every IPv4 address of every interface, down ones too, but not those of the loopback and of our own VPN. An
+// interface with several addresses is there several times. False, logged, and the list as it was where the
+// system doesn't tell.
 bool network_interfaces_enumerate(list_t<network_interface_t>& out);
 
 string_t host_name_short(); // up to the first "."

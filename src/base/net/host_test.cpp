@@ -56,6 +56,29 @@ TEST(host, lists_each_address_of_its_interfaces_but_the_loopback) {
         GTEST_SKIP() << "needs root";
 }
 
+// A company's VPN, or a modem: they have no hardware address.
+TEST(host, lists_tunnels_but_those_of_our_own_vpn) {
+    if (access("/dev/net/tun", F_OK) != 0)
+        GTEST_SKIP() << "needs the tun driver";
+    const bool done = run_on_a_new_host([] {
+        const char* commands = "ip tuntap add dev office mode tun &&"
+                               "ip address add 10.9.0.2/24 dev office &&"
+                               "ip tuntap add dev kelvane0 mode tun &&"
+                               "ip address add 172.18.0.2/30 dev kelvane0";
+        ASSERT_EQ(std::system(commands), 0);
+
+        list_t<network_interface_t> interfaces;
+        ASSERT_TRUE(network_interfaces_enumerate(interfaces));
+        ASSERT_EQ(interfaces.count(), 1u);
+        EXPECT_EQ(interfaces.first().name, "office");
+        EXPECT_EQ(interfaces.first().address, ipv4_t(10, 9, 0, 2));
+        EXPECT_TRUE(interfaces.first().hardware_address.is_zero());
+        EXPECT_GT(interfaces.first().index, 0);
+    });
+    if (!done)
+        GTEST_SKIP() << "needs root";
+}
+
 TEST(host, tells_its_name) {
     const struct {
         const char *host_name, *short_name, *identity;

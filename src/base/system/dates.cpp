@@ -10,6 +10,7 @@ namespace {
 
 tm local_time(time_t time) {
     tm fields{};
+    tzset(); // the time zone may have changed since the start
     localtime_r(&time, &fields);
     return fields;
 }

@@ -12,10 +12,7 @@ namespace {
 
 class dates : public testing::Test {
 protected:
-    void use_zone(const char* zone) {
-        setenv("TZ", zone, 1);
-        tzset();
-    }
+    void use_zone(const char* zone) { setenv("TZ", zone, 1); }
     ~dates() override {
         unsetenv("TZ");
         tzset();
@@ -23,7 +20,9 @@ protected:
 };
 
 TEST_F(dates, are_written_in_the_time_zone_of_the_process) {
-    use_zone("XYZ-2:40");
+    use_zone("UTC0");
+    EXPECT_EQ(time_hm_text(1709328309), "21:25");
+    use_zone("XYZ-2:40");                           // its user has come to another country
     EXPECT_EQ(date_text(1709328309), "2024-03-02"); // 21:25:09 of the day before in UTC
     EXPECT_EQ(time_hm_text(1709328309), "00:05");
     EXPECT_EQ(us_to_seconds(date_to_us(2024, 3, 2)), 1709328000u);

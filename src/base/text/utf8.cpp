@@ -1,6 +1,8 @@
 #include "base/text/utf8.h"
 
+#include <algorithm>
 #include <array>
+#include <utility>
 
 namespace base {
 
@@ -70,6 +72,29 @@ char_view_t utf8_cut(char_view_t text, size_t size) {
     while (end > 0 && size - end < 3 && is_continuation(text[end]))
         --end;
     return text.substr(0, is_continuation(text[end]) ? size : end);
+}
+
+std::string utf8_plain(char_view_t typed) {
+    constexpr std::pair<char32_t, char32_t> unseen[] = {{U'\t', U'\r'},
+                                                        {U' ', U' '},
+                                                        {0xA0, 0xA0},     // it keeps a line together
+                                                        {0x2000, 0x200F}, // and marks of direction
+                                                        {0x2028, 0x202F},
+                                                        {0x205F, 0x206F},
+                                                        {0x3000, 0x3000},
+                                                        {0xFEFF, 0xFEFF}};
+    constexpr char32_t first_wide = 0xFF01, last_wide = 0xFF5E, wide_stop = 0x3002;
+    std::string plain;
+    for (size_t at = 0; at < typed.size();) {
+        char32_t letter = utf8_decode(typed, at);
+        if (std::ranges::any_of(
+                unseen, [&](const auto& range) { return letter >= range.first && letter <= range.second; }))
+            continue;
+        if (letter >= first_wide && letter <= last_wide)
+            letter = letter - first_wide + U'!';
+        utf8_append(plain, letter == wide_stop ? U'.' : letter);
+    }
+    return plain;
 }
 
 bool utf8_iterator_t::valid() const {

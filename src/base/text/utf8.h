@@ -17,6 +17,10 @@ char32_t utf8_decode(char_view_t text, size_t& position);
 // The longest beginning of at most size bytes that doesn't end inside a character.
 char_view_t utf8_cut(char_view_t text, size_t size);
 
+// An address, a number or a code as somebody has typed or pasted it: without blanks of any kind and marks
+// that don't show, and with the usual digits and letters where a Japanese keyboard has given wide ones.
+std::string utf8_plain(char_view_t typed);
+
 // Walks the characters of a text, up to its first NUL:
 //   for (utf8_iterator_t it(text); it.valid(); it.next()) use(it.current());
 class utf8_iterator_t {

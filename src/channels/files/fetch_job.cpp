@@ -88,9 +88,6 @@ void fetch_job_t::begin() {
     if (const io_result_t result = open_folder(order_.to, folder); result != io_ok)
         return finish(result);
     files_.emplace(std::move(folder));
-    file_request_t walk(op_t::walk, order_.request);
-    walk.names = order_.names;
-    order_.line->send(std::move(walk));
 }
 
 void fetch_job_t::take(const ref_ptr<file_request_t>& answer) {
@@ -199,7 +196,7 @@ bool fetch_job_t::has_begun(const file_info_t& info, io_result_t result) {
         skipped_ += '/';
         is_skipped_done_ = false;
     }
-    if (result == io_access_denied || result == io_unknown_error)
+    if (result == io_access_denied || result == io_disk_full || result == io_unknown_error)
         fatal_ = result;
     return false;
 }
@@ -322,7 +319,7 @@ void fetch_job_t::on_block(const file_request_t& answer) {
 io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer) {
     if (!file.file.is_open()) {
         if (const io_result_t result = file.file.open(); result != io_ok) {
-            if (result == io_access_denied)
+            if (result == io_access_denied || result == io_disk_full)
                 fatal_ = result; // so it is with all others
             return result;
         }

@@ -104,7 +104,8 @@ void file_server_t::take(const request_ptr_t& request) {
     case op_t::read:
         return source_.read(*request);
     case op_t::cancel:
-        calls_.erase(request->request);
+        if (!is_opening_ || request->request != opening_) // others wait for the folder
+            calls_.erase(request->request);
         source_.cancel(request->request);
         return;
     default:

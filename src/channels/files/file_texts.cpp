@@ -44,6 +44,7 @@ string_t format_file_time(uint64_t us) {
     const auto seconds = static_cast<time_t>(us / 1'000'000);
     tm time = {};
     char text[1024];
+    tzset(); // the time zone may have changed since the start
     const bool is_known = localtime_r(&seconds, &time) && strftime(text, sizeof(text), "%c", &time) > 0;
     return is_known ? text : "";
 }

@@ -106,13 +106,15 @@ void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
         const bool is_moving = is_opening || is_elsewhere(line_, *there_);
         if (!line_ || is_moving || (is_upload && !lets_upload_))
             return refuse(kind, is_moving ? io_file_busy : line_ ? io_not_implemented : io_unknown_error);
+        if (!is_upload && fetching_.size() >= most_jobs) // for one more, the host would drop the first
+            return refuse(kind, io_file_busy);
         if (!is_upload)
-            return fetch(here, names);
+            return fetch(next_request_++, here, names);
         if (uploads_.size() == most_uploads)
             uploads_.erase(uploads_.begin());
-        uploads_.push_back({here, names});
         file_request_t request(op_t::copy, next_request_++);
         request.names = names;
+        uploads_.push_back({request.request, here, names});
         line_->send(std::move(request));
     });
 }
@@ -183,7 +185,7 @@ void files_t::set_active(bool on) {
                 if (jobs_.size() >= most_jobs)
                     refuse(request.op == op_t::copy ? kind_t::receive : kind_t::remove, io_file_busy);
                 else if (request.op == op_t::copy)
-                    fetch(folder, request.names);
+                    fetch(request.request, folder, request.names);
                 else
                     remove_here(folder, request.names);
             });
@@ -246,8 +248,15 @@ void files_t::serve_upload(const file_request_t& request) {
         return void(source_.cancel(request.request));
     if (request.op != op_t::walk)
         return log_write_l5(log_, "the host asks for %u", static_cast<uint32_t>(request.op));
-    const auto upload = std::ranges::find(
-        uploads_, request.names, [](const upload_t& known) { return as_sent(known.names); });
+    // Other programs have numbers of their own. With them it is the newest: an older one was refused there.
+    auto upload = uploads_.end();
+    for (auto known = uploads_.begin(); known != uploads_.end(); ++known) {
+        if (as_sent(known->names) != request.names)
+            continue;
+        upload = known;
+        if (known->request == request.request)
+            break;
+    }
     if (upload == uploads_.end()) {
         log_write_l4(log_, "the host asks for files that he isn't offered");
         return void(line_->send(file_request_t(op_t::walked, request.request, io_access_denied)));
@@ -295,14 +304,17 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
 
 // --- Transfers
 
-void files_t::fetch(const folder_t& to, const array_t<string_t>& names) {
-    const uint32_t request = next_request_++;
+void files_t::fetch(uint32_t request, const folder_t& to, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
     const auto job = std::make_shared<fetch_job_t>(
         id, fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = names}, reporter());
     if (!job->has_memory(names))
         return refuse(kind_t::receive, io_file_busy);
     fetching_[request] = job;
+    // Now, and not once the disk here has answered: the other computer may be in another folder by then.
+    file_request_t walk(op_t::walk, request);
+    walk.names = names;
+    line_->send(std::move(walk));
     start(id, kind_t::receive, job);
 }
 

@@ -52,7 +52,7 @@ private:
     void on_request(const ref_ptr<peer::file_request_t>& request);
     void on_notice(const ref_ptr<peer::file_notice_t>& notice);
     void serve_upload(const peer::file_request_t& request);
-    void fetch(const folder_t& to, const array_t<string_t>& names);
+    void fetch(uint32_t request, const folder_t& to, const array_t<string_t>& names);
     void remove_here(const folder_t& in, const array_t<string_t>& names);
     void refuse(transfer_t::kind_t kind, io_result_t why);
     file_job_t::on_change_t reporter();
@@ -74,6 +74,7 @@ private:
     file_source_t source_;
     std::optional<file_server_t> server_; // the host's
     struct upload_t {
+        uint32_t request; // by which he was asked for it, and which he repeats
         folder_t folder;
         array_t<string_t> names;
     };

@@ -554,6 +554,8 @@ TEST_F(files_of_a_session, are_listed_and_followed_on_both_computers) {
         EXPECT_TRUE(shows({{"a.txt", 3}, {"c.txt", 1}}));
         fs::rename(folder / "a.txt", folder / "z.txt");
         EXPECT_TRUE(shows({{"z.txt", 3}, {"c.txt", 1}}));
+        fs::remove_all(folder);
+        EXPECT_TRUE(shows({}));
         if (!is_here) { // and hears when nobody is there any more
             host->set_active(false);
             viewer->set_active(false);
@@ -579,6 +581,45 @@ TEST_F(files_of_a_session, go_nowhere_while_a_new_host_is_in_another_folder) {
     ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
     EXPECT_EQ(upload({"sent by a test"}).state, state_t::done);
     EXPECT_EQ(tree(there()), "sent by a test=text wanted by a test=text");
+}
+
+TEST_F(files_of_a_session, are_those_of_this_folder_after_others_were_refused) {
+    write(here() / "a/page", "old");
+    write(here() / "b/page", "new");
+    fs::create_directory(there() / "gone");
+    ASSERT_EQ(open(viewer->files->here(), here() / "a"), io_ok);
+    ASSERT_EQ(open(viewer->files->there(), there() / "gone"), io_ok);
+    fs::remove(there() / "gone");
+    EXPECT_EQ(upload({"page"}).error, io_no_such_directory);
+    ASSERT_EQ(open(viewer->files->here(), here() / "b"), io_ok);
+    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    EXPECT_EQ(upload({"page"}).state, state_t::done);
+    EXPECT_EQ(read(there() / "page"), "new");
+}
+
+// A host of another program, whose disk was full before he asked for the first ones.
+TEST_F(files_of_a_session, are_those_of_this_folder_whatever_the_host_counts) {
+    using op_t = peer::file_request_t::op_t;
+    write(here() / "a/page", "old");
+    write(here() / "b/page", "newer");
+    uint32_t copies = 0;
+    std::atomic<uint64_t> size = 0;
+    host->answer_instead([&](const peer::file_request_t& request) {
+        if (request.op == op_t::copy && ++copies == 2) {
+            peer::file_request_t walk(op_t::walk, 1);
+            walk.names = request.names;
+            host->say(walk);
+        } else if (request.op == op_t::walked && !request.infos.empty()) {
+            size = request.infos[0].size;
+        }
+    });
+    for (const char* const folder : {"a", "b"}) {
+        ASSERT_EQ(open(viewer->files->here(), here() / folder), io_ok);
+        on_ui([](files_t& files) { files.copy(files.here(), {"page"}); });
+    }
+    EXPECT_TRUE(eventually([&] { return size != 0; }));
+    EXPECT_EQ(size, 5u);
+    host->answer_instead({});
 }
 
 TEST_F(files_of_a_session, are_followed_after_a_wrong_path) {

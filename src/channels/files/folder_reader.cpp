@@ -138,7 +138,12 @@ private:
     bool tell_changes(std::set<std::string> names) { // false when that was the last
         fd_handle_t opened;
         folder_news_t news;
-        if (is_gone_ || open_folder(folder_, opened) != io_ok) {
+        if (is_gone_ || open_folder(folder_, opened) != io_ok) { // and all that was in it
+            for (const auto& [name, known] : known_) {
+                news.removed.push_back(gone(name, known));
+                if (news.removed.size() == most_in_part && !tell_(std::exchange(news, {})))
+                    return false;
+            }
             news.result = io_no_such_directory;
             tell_(news);
             return false;

@@ -26,7 +26,9 @@ uint64_t to_us(const timespec& time) {
 } // namespace
 
 io_result_t last_result() {
-    return errno == EISDIR || errno == ELOOP ? io_invalid_path : errno_to_io_result(errno);
+    return errno == EISDIR || errno == ELOOP    ? io_invalid_path
+           : errno == ENOSPC || errno == EDQUOT ? io_disk_full
+                                                : errno_to_io_result(errno);
 }
 
 bool is_plain_name(char_view_t name) {

@@ -103,7 +103,7 @@ struct transfer_t {
     void fields(record_io_t& io);
 };
 
-// Questions about files, and their answers. Of what the fields mean, file_requests_t tells more.
+// Questions about files, and their answers. How a copy goes by them, fetch_job_t shows.
 struct file_request_t : record_class_t<file_request_t, 40, 5> {
     enum class op_t : uint8_t {
         list = 2, // the open folder

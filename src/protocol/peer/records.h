@@ -151,15 +151,18 @@ enum class restart_step_t : uint32_t {
     restarts = 6,
     not_allowed = 7,
     failed = 8,
+    no_way_back = 9, // for this viewer, as some hosts say
     forget_token = 10,
 };
 
 struct restart_t : record_class_t<restart_t, 31, 3> {
+    static constexpr uint32_t has_failed = 2; // without it, other viewers say that it isn't allowed
+
     restart_step_t step = restart_step_t::give_token;
     blob_t token;
-    uint32_t number = 0;
+    uint32_t reason = 0;
 
-    void fields(record_io_t& io) override { io.u32(step).optional_blob(token).u32(number); }
+    void fields(record_io_t& io) override { io.u32(step).optional_blob(token).u32(reason); }
 };
 
 // The host, once the viewer is in.

@@ -55,6 +55,8 @@ enum class device_kind_t : uint8_t {
 };
 
 struct device_request_t : request_class_t<device_request_t, 50> {
+    static constexpr uint32_t answer_ms = 10000; // somebody waits for it
+
     device_kind_t kind = device_kind_t::set_macs;
     uint32_t number = 0;
     array_t<mac_address_t> macs;

@@ -2,7 +2,9 @@
 
 #include "base/system/clocks.h"
 #include "base/text/utf8.h"
+#include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -40,6 +42,7 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
       }) {
     content_.set_size({column_width, -1});
     profile_.ask_for(150);
+    name_field(profile_, tr("kl.cfg.sec.perm.permission_profile"));
     content_.add(gap({-1, 8}),
                  centered(picture_),
                  name_,
@@ -81,6 +84,7 @@ void caller_page_t::update() {
         wait_for_quiet(); // he has let himself in, and "Disconnect" stands where "Accept" was
     if (before == state_t::connecting)
         show_person();
+    look_at_recording();
     show_state();
     show_profiles();
     permissions_.show(status_);
@@ -115,7 +119,7 @@ string_t caller_page_t::tab_title(uint32_t most_characters) const {
 }
 
 void caller_page_t::come_forward() {
-    shield_.raise(); // "Accept" stands where it has just been pressed
+    shield_.raise(); // "Accept" stands where the button of another page has just been pressed
 }
 
 void caller_page_t::wait_for_quiet() {
@@ -174,18 +178,16 @@ void caller_page_t::show_state() {
     accept_.set_visible(state == state_t::asking);
     dismiss_.set_text(tr(look.button));
     switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);
-    profile_.set_visible( // those are about the screen
-        state != state_t::closed &&
-        !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::filebrowser));
+    const bool is_for_files =
+        peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::filebrowser) &&
+        !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix);
+    profile_.set_visible(state != state_t::closed && !is_for_files); // those are about the screen
     permissions_.set_visible(state != state_t::closed);
 
-    const bool is_for_files = !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix);
-    const bool is_for_vpn = peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn);
     request_.set_text(state == state_t::closed    ? end_text()
-                      : state == state_t::running ? string_t()
-                      : is_for_vpn                ? tr("kl.accept.connecting.vpn")
-                      : is_for_files              ? tr("kl.accept.connecting.filetransfer")
-                                                  : tr("kl.accept.connecting"));
+                      : state != state_t::running ? wish()
+                      : has_lost_recording_       ? tr("kl.main_bar.recording_failed")
+                                                  : string_t());
     run_clock();
 
     const bool has_line = state == state_t::running && !status_.cipher.is_empty();
@@ -197,6 +199,31 @@ void caller_page_t::show_state() {
         string_format(runtime_format(tr("kl.status.tooltip.cipher")), status_.cipher, status_.fingerprint));
     line_.set_visible(has_line);
     cipher_.set_visible(has_line);
+}
+
+// Somebody wants all who come to be recorded, and there is no film of this one any more.
+void caller_page_t::look_at_recording() {
+    const auto* const recording = session_ ? session_->find<recording_control_t>() : nullptr;
+    const bool has_failed = recording && recording->state() == local::recording_state_t::failed;
+    if (std::exchange(has_lost_recording_, has_failed) || !has_failed)
+        return;
+    has_news_ = !is_seen_;
+    owner_.told(false);
+}
+
+// A caller may want more than one thing. The screen is the most of it.
+string_t caller_page_t::wish() const {
+    const auto wants = [this](peer::session_channel_bit_t channel) {
+        return peer::has_channel(status_.channel_mask, channel);
+    };
+    if (wants(peer::session_channel_bit_t::tramix))
+        return tr("kl.accept.connecting");
+    string_t text;
+    if (wants(peer::session_channel_bit_t::vpn))
+        text = tr("kl.accept.connecting.vpn");
+    if (text.is_empty() || wants(peer::session_channel_bit_t::filebrowser))
+        text.append_separated(tr("kl.accept.connecting.filetransfer"), "\n");
+    return text;
 }
 
 string_t caller_page_t::end_text() const {

@@ -44,6 +44,8 @@ private:
     void show_profiles();
     void run_clock();
     void show_time();
+    void look_at_recording();
+    string_t wish() const;
     string_t end_text() const;
     void wait_for_quiet(); // when the buttons change by themselves
 
@@ -54,6 +56,7 @@ private:
     const owner_t owner_;
     accept_session_t* session_ = nullptr;
     accept_status_t status_;
+    bool has_lost_recording_ = false;
     bool is_seen_ = false;
     bool has_news_ = false;          // that came while he didn't look
     std::optional<result_t> reason_; // of its end, unless the user has ended it himself

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/program_texts.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -23,6 +24,7 @@ public:
           ok_(tr("kl.dlg.ok"), std::move(confirmed), {.size = {90, 30}}) {
         set_content(label(tr("kl.accept.confirm_close.msg"), wrapped));
         set_buttons(ok_, cancel_);
+        on_escape({this, &dialog_t::close});
     }
 
 private:
@@ -39,8 +41,8 @@ callers_window_t::callers_window_t(backend_t backend)
                  if (!has_news())
                      end_all();
              }),
-      all_({}, title_, grow(content_)),
-      window_({.title = backend_.settings.read("kl.ui.window_title").value_or(config_value_t()).text}, all_) {
+      all_({}, title_, grow(content_)), window_({.title = window_title(backend_.settings)}, all_),
+      port_(backend_.ui) {
     title_.set_visible(backend_.has_own_title);
     window_.on_close({this, &callers_window_t::ask_close});
     tabs_.on_select({this, &callers_window_t::show_seen});
@@ -48,6 +50,16 @@ callers_window_t::callers_window_t(backend_t backend)
         is_seen_ = is_seen;
         show_seen();
     });
+    port_.open();
+    // A login screen asks for the password where this window stands. Viewers can't put it away themselves.
+    if (backend_.has_own_title)
+        backend_.injector.on_refused_click([this] { port_.post({this, &callers_window_t::minimize}); });
+}
+
+callers_window_t::~callers_window_t() {
+    backend_.injector.on_refused_click({});
+    port_.close();
+    tabs_.on_select({}); // while the pages go
 }
 
 caller_page_t* callers_window_t::find(const accept_session_t& session) const {
@@ -114,7 +126,12 @@ void callers_window_t::close_page(const caller_page_t& page) {
         return;
     const std::unique_ptr<caller_page_t> closed = std::move(*found); // until its session has heard of it
     pages_.erase(found);
+    const bool was_shown = tabs_.selected() == closed.get();
     tabs_.close(*closed);
+    for (const auto& next : pages_) {
+        if (was_shown && tabs_.selected() == next.get())
+            next->come_forward();
+    }
     show_titles();
     if (closed->session())
         closed->session()->end(closed->status().state == state_t::asking ? tramix_rejected
@@ -170,6 +187,7 @@ void callers_window_t::keep_in_front() {
     if (std::exchange(is_kept_in_front_, is_asked) == is_asked)
         return;
     window_.set_above(is_asked);
+    window_.set_sticky(is_asked); // it may have been left open on another workspace
     if (!is_asked && !has(state_t::admitting) && !has(state_t::running) && is_seen_ && !pages_.empty())
         window_.show_aside(); // or the word that the caller has gone would lie behind other windows now
 }

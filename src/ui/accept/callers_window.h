@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/system/user.h"
+#include "base/threads/msg_port.h"
 #include "session/accept_window.h"
 #include "ui/accept/caller_page.h"
 #include "ui/accept/title_strip.h"
@@ -17,6 +18,7 @@ namespace app {
 //
 //   backend_runner_t runner(...);
 //   callers_window_t window({.settings = runner.settings(),
+//                            .ui = ui,
 //                            .injector = runner.desktop().injector,
 //                            .end_sessions = {&runner, &backend_runner_t::end_sessions},
 //                            .end_if_unused = {&runner, &backend_runner_t::end_if_unused}});
@@ -27,13 +29,14 @@ class callers_window_t final : public accept_window_t {
 public:
     struct backend_t {
         config_store_t& settings;
+        dispatcher_t& ui; // the thread of the windows
         input_injector_t& injector;
         callable_t<void()> end_sessions;
         callable_t<void()> end_if_unused;
         bool has_own_title = is_system_user(); // where no window manager runs
     };
     explicit callers_window_t(backend_t backend);
-    ~callers_window_t() override { tabs_.on_select({}); } // while the pages go
+    ~callers_window_t() override;
 
     void add_session(accept_session_t& session) override;
     void update_session(accept_session_t& session) override;
@@ -63,6 +66,7 @@ private:
     column_t all_;
     window_t window_;
     std::vector<std::unique_ptr<caller_page_t>> pages_;
+    msg_port_t port_;
 };
 
 } // namespace app

@@ -1,3 +1,4 @@
+#include "tunnels/recording_control.h"
 #include "ui/accept/test_callers_window.h"
 #include "ui/test_pauses.h"
 
@@ -37,6 +38,22 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
     });
 }
 
+TEST_F(callers_window, tells_when_the_recording_of_a_caller_ends) {
+    host.features.push_back(feature<recording_control_t>());
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask();
+        desktop.click("Accept");
+        ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+        viewer->enter();
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        viewer->tell_service_end(local::recording_state_t(local::recording_state_t::failed));
+        bring_back(desktop);
+        desktop.wait_for("The session is no longer being recorded. Please check that the folder for "
+                         "recordings exists, that you may write to it, and that the disk is not full.");
+    });
+}
+
 // Whoever works in a large window wouldn't see that somebody waits.
 TEST_F(callers_window, stays_in_front_until_he_decides) {
     use_windows([&](test_desktop_t& desktop) {
@@ -48,6 +65,23 @@ TEST_F(callers_window, stays_in_front_until_he_decides) {
         desktop.click(point_t{5, 700}); // on the paper, which comes to the front of all others
         desktop.click("Accept");
         EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+    });
+}
+
+// He has left the window open, and works on another workspace by now.
+TEST_F(callers_window, comes_to_his_workspace) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = host.connect();
+        first->ask();
+        desktop.wait_for("Accept");
+        first->tell_service_end(local::end_t(tramix_user_close));
+        desktop.wait_for("Close");
+        desktop.run({"xdotool", "set_num_desktops", "2", "set_desktop", "1"});
+        const auto next = host.connect();
+        next->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
+        desktop.run({"xdotool", "set_desktop", "0"});
     });
 }
 
@@ -125,6 +159,28 @@ TEST_F(callers_window, stays_for_who_still_waits) {
     });
 }
 
+// "Close" has stood where "Accept" of who still waits is now.
+TEST_F(callers_window, lets_nobody_in_by_the_second_click_of_two) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto waiting = host.connect();
+        waiting->ask();
+        desktop.wait_for("Accept");
+        auto other = host.connect();
+        other->ask(true, 123456789);
+        desktop.wait_for("Connecting to - (identity verified)...");
+        other = nullptr;
+        desktop.wait_for("Close");
+        sleep(1); // the shield is down
+        desktop.move(desktop.wait_for("Close").place.center() - point_t{60, 0});
+        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "150", "1"});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Close"); }));
+        sleep(1);
+        EXPECT_FALSE(acceptance(*waiting));
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*waiting) != nullptr; }));
+    });
+}
+
 TEST_F(callers_window, fits_on_the_screen_with_ten_callers) {
     use_windows([&](test_desktop_t& desktop) {
         std::vector<std::unique_ptr<test_visitor_t>> callers;
@@ -176,6 +232,29 @@ TEST_F(callers_window, gives_a_name_one_line) {
     });
 }
 
+// Whatever else he names beside it.
+TEST_F(callers_window, tells_what_he_wants) {
+    use_windows([&](test_desktop_t& desktop) {
+        constexpr std::pair<uint32_t, const char*> calls[] = {
+            {125, "would like to view your desk."},
+            {255, "would like to view your desk."},
+            {10, "would like to transfer files."},
+            {200, "would like to connect to your device by a VPN."},
+            {202, "would like to connect to your device by a VPN.\nwould like to transfer files."}};
+        for (const auto& [channels, wish] : calls) {
+            const auto viewer = host.connect();
+            local::visitor_t visitor;
+            visitor.viewer.name = "Alice";
+            visitor.channel_mask = channels;
+            visitor.is_asked = true;
+            viewer->tell_service_end(visitor);
+            desktop.wait_for(wish);
+            viewer->tell_service_end(local::end_t(tramix_user_close));
+            EXPECT_TRUE(eventually([&, text = wish] { return !desktop.shows(text); }));
+        }
+    });
+}
+
 // Who is in can't let in the next one.
 TEST_F(callers_window, is_out_of_reach_for_viewers) {
     use_windows([&](test_desktop_t& desktop) {
@@ -209,6 +288,49 @@ TEST_F(callers_window, is_out_of_reach_for_viewers) {
         desktop.hold();
         desktop.release();
         EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
+    });
+}
+
+class callers_at_login_screen : public callers_window_test_t {
+protected:
+    callers_at_login_screen() : callers_window_test_t(true) {}
+};
+
+TEST_F(callers_at_login_screen, are_put_away_by_an_unsteady_hand) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask();
+        desktop.wait_for("Accept");
+        const rect_t window = desktop.wait_for_window("Kelvane");
+        const point_t minus = {window.right - 41, window.top + 15};
+        desktop.move(minus);
+        desktop.hold();
+        desktop.move(minus + point_t{2, 1});
+        desktop.release();
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Accept"); }));
+    });
+}
+
+// Else he would never see where one logs in.
+TEST_F(callers_at_login_screen, make_room_for_who_clicks_there) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask(false);
+        viewer->enter();
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        const point_t place = desktop.wait_for("Disconnect").place.center();
+        EXPECT_TRUE(eventually([&] {
+            for (const uint32_t buttons :
+                 {0u, uint32_t{peer::pointer_t::left_down}, uint32_t{peer::pointer_t::left_up}}) {
+                peer::pointer_t click;
+                click.x = static_cast<uint16_t>(place.x);
+                click.y = static_cast<uint16_t>(place.y);
+                click.buttons = buttons;
+                viewer->send(click);
+            }
+            return !desktop.shows("Disconnect");
+        }));
+        EXPECT_FALSE(viewer->last<local::end_t>());
     });
 }
 

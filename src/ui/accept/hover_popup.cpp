@@ -16,14 +16,17 @@ public:
     explicit panel_t(child_t content) : container_t(gtk_window_new(GTK_WINDOW_POPUP)) {
         gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
     }
-    // Beside the anchor, as far as the screen has room.
+    // Beside the anchor, as far as its monitor has room.
     void show_beside(const rect_t& anchor) {
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
         GdkScreen* const screen = gtk_widget_get_screen(gtk());
-        const int x = std::min(anchor.right + scaled(5), gdk_screen_get_width(screen) - size.width);
-        const int y = std::min(anchor.top, gdk_screen_get_height(screen) - size.height);
-        gtk_window_move(GTK_WINDOW(gtk()), std::max(0, x), std::max(0, y));
+        GdkRectangle monitor;
+        gdk_screen_get_monitor_geometry(
+            screen, gdk_screen_get_monitor_at_point(screen, anchor.left, anchor.top), &monitor);
+        const int x = std::min(anchor.right + scaled(5), monitor.x + monitor.width - size.width);
+        const int y = std::min(anchor.top, monitor.y + monitor.height - size.height);
+        gtk_window_move(GTK_WINDOW(gtk()), std::max(monitor.x, x), std::max(monitor.y, y));
         set_visible(true);
     }
 };

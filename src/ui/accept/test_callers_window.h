@@ -23,6 +23,7 @@ class callers_window_test_t : public testing::Test {
 protected:
     explicit callers_window_test_t(bool has_own_title = false)
         : window_({.settings = settings,
+                   .ui = thread_,
                    .injector = host.desktop.injector,
                    .end_sessions = [this] { ends_all = true; },
                    .end_if_unused = [this] { is_unused = true; },

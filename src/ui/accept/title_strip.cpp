@@ -26,17 +26,27 @@ title_strip_t::title_strip_t(window_t& window, callable_t<void()> minimize, call
     gtk_widget_add_events(gtk(), GDK_BUTTON1_MOTION_MASK);
     signals_t(this, gtk())
         .connect<&title_strip_t::on_press>("button-press-event")
+        .connect<&title_strip_t::on_release>("button-release-event")
         .connect<&title_strip_t::on_motion>("motion-notify-event");
 }
 
 bool title_strip_t::on_press(GdkEventButton* event) {
+    if (event->type != GDK_BUTTON_PRESS || event->button != 1) // a double click on a button comes here, too
+        return false;
     grip_ = point_t{static_cast<int>(event->x_root), static_cast<int>(event->y_root)} -
             window_.place().top_left();
-    return event->button == 1;
+    return true;
 }
 
+bool title_strip_t::on_release(GdkEventButton* /*event*/) {
+    grip_.reset();
+    return false;
+}
+
+// Also while one of its buttons is pressed, which no hand does without moving a little.
 bool title_strip_t::on_motion(GdkEventMotion* event) {
-    window_.move(point_t{static_cast<int>(event->x_root), static_cast<int>(event->y_root)} - grip_);
+    if (grip_)
+        window_.move(point_t{static_cast<int>(event->x_root), static_cast<int>(event->y_root)} - *grip_);
     return true;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/window.h"
 
@@ -12,10 +14,11 @@ public:
 
 private:
     bool on_press(GdkEventButton* event);
+    bool on_release(GdkEventButton* event);
     bool on_motion(GdkEventMotion* event);
 
     window_t& window_;
-    point_t grip_; // of the pointer, from the window's corner
+    std::optional<point_t> grip_; // where it is held, from the window's corner
 };
 
 } // namespace app

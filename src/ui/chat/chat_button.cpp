@@ -1,7 +1,5 @@
 #include <gdk/gdkx.h>
 
-#include <algorithm>
-
 #include "ui/chat/chat_panel.h"
 #include "ui/chat/chat_parts.h"
 #include "ui/toolkit/gtk_signals.h"
@@ -48,7 +46,7 @@ private:
             return;
         end_blinking();
         button_.show_badge(false);
-        show_under_button();
+        popup_.show_under(button_);
         panel_.grab_focus();
     }
 
@@ -56,19 +54,6 @@ private:
         if (event->type == GDK_BUTTON_PRESS)
             pressed_at_ = event->button.time;
         return false;
-    }
-
-    void show_under_button() {
-        const rect_t button = button_.place();
-        GdkScreen* const screen = gtk_widget_get_screen(gtk());
-        GdkRectangle monitor;
-        gdk_screen_get_monitor_geometry(
-            screen, gdk_screen_get_monitor_at_point(screen, button.left, button.bottom), &monitor);
-        GtkRequisition size;
-        gtk_widget_size_request(popup_.gtk(), &size);
-        popup_.show_at(
-            {std::max(monitor.x, std::min(button.left, monitor.x + monitor.width - size.width)),
-             std::max(monitor.y, std::min(button.bottom, monitor.y + monitor.height - size.height))});
     }
 
     void on_popup(bool is_seen) {

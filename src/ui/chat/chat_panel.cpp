@@ -1,9 +1,9 @@
 #include "ui/chat/chat_panel.h"
 
-#include <gio/gio.h>
-
 #include <algorithm>
 
+#include "desktop/open.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -12,21 +12,12 @@ namespace {
 
 constexpr uint32_t rest_ms = 50; // for clicks and keys, however much is said
 
-void open_file(const string_t& path) {
-    GError* error = nullptr;
-    gchar* const uri = g_filename_to_uri(path.c_str(), nullptr, &error); // of "100%", too
-    if (!uri || !g_app_info_launch_default_for_uri(uri, nullptr, &error)) {
-        log_write_l5("chat", "no program opens %S: %s", path, error->message);
-        g_error_free(error);
-    }
-    g_free(uri);
-}
-
 } // namespace
 
 chat_panel_t::chat_panel_t(callable_t<void()> heard)
     : column_t({.panel = {.background = white}}), heard_(std::move(heard)) {
     log_.set_tooltip(tr("kl.cfg.priv.chat"));
+    name_field(text_, tr("kl.accept.context.chat"));
     text_.on_enter({this, &chat_panel_t::send});
     add(grow(said_), rule(), row({}, grow(text_), column({}, filler(), centered(send_), centered(log_))));
 }
@@ -69,7 +60,7 @@ void chat_panel_t::send() {
 
 void chat_panel_t::open_log() {
     if (chat_)
-        chat_->open_log(open_file);
+        chat_->open_log([](const string_t& path) { open_path(path); });
 }
 
 } // namespace app

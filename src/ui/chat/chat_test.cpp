@@ -86,6 +86,19 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
     });
 }
 
+TEST_F(chat_button, calls_who_looks_at_another_page) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::settings); });
+        desktop.wait_for("Settings/User Interface");
+        say([&](const peer::chat_t& record) { host.say(record); }, "Hello?");
+        desktop.click("\u25cf 10.0.0.2");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("\u25cf 10.0.0.2"); }));
+    });
+}
+
 class chat_column : public callers_window_test_t {
 protected:
     chat_column() { host.features.push_back(chat); }

@@ -7,6 +7,7 @@
 #include "ui/toolkit/drawing.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -21,12 +22,15 @@ constexpr size_t most_text = 64 * 1024;
 constexpr size_t long_paragraph = 1000; // in characters
 constexpr size_t longest_paragraph = 1500;
 
-// In pixels
-constexpr int gap = 5; // between bubbles, and beside them
-constexpr int border = 10;
-constexpr int above = border + gap + border; // an entry's text
 constexpr int icon_size = 16;
-constexpr int time_width = 50;
+
+struct room_t {          // in pixels of the screen
+    int gap = scaled(5); // between bubbles, and beside them
+    int border = scaled(10);
+    int above = border + gap + border; // an entry's text
+    int icon = scaled(icon_size);
+    int time = scaled(50);
+};
 
 struct look_t {
     color_t color;
@@ -82,6 +86,7 @@ conversation_t::conversation_t()
     : widget_t(gtk_scrolled_window_new(nullptr, nullptr)), view_(gtk_text_view_new()) {
     GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
     GtkTextView* const view = GTK_TEXT_VIEW(view_);
+    const auto [gap, border, above, icon, time] = room_t();
     gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
     gtk_text_view_set_editable(view, FALSE);
     gtk_text_view_set_cursor_visible(view, FALSE);
@@ -95,7 +100,7 @@ conversation_t::conversation_t()
     gtk_text_buffer_get_start_iter(buffer(), &start);
     end_ = gtk_text_buffer_create_mark(buffer(), nullptr, &start, FALSE);
     const GdkColor grey = gdk_color(disabled_grey);
-    constexpr int beside_time = gap + border + time_width;
+    const int beside_time = gap + border + time;
     gtk_text_buffer_create_tag(buffer(),
                                "author",
                                "pixels-above-lines",
@@ -110,7 +115,7 @@ conversation_t::conversation_t()
                                "pixels-above-lines",
                                above,
                                "left-margin",
-                               gap + border + icon_size + gap,
+                               gap + border + icon + gap,
                                "right-margin",
                                beside_time,
                                nullptr);
@@ -228,6 +233,7 @@ bool conversation_t::on_expose(GdkEventExpose* event) {
     if (shown != shown_.begin())
         --shown;
 
+    const auto [gap, border, above, icon, time] = room_t();
     const canvas_t canvas(view_, event);
     for (; shown != shown_.end(); ++shown) {
         const GtkTextIter start = start_of(*shown);
@@ -251,6 +257,8 @@ bool conversation_t::on_expose(GdkEventExpose* event) {
 
 void conversation_t::draw(cairo_t* to, const shown_t& shown, const GdkRectangle& place) {
     const look_t look = look_of(shown.entry->kind);
+    const room_t room;
+    const int gap = room.gap, border = room.border;
     const int right = place.x + place.width;
     fill(to, {place.x, place.y, right, place.y + place.height}, look.color);
     if (look.drawing) {

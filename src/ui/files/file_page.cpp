@@ -6,6 +6,8 @@
 #include "ui/files/file_parts.h"
 #include "ui/files/file_question.h"
 #include "ui/files/transfer_list.h"
+#include "ui/toolkit/field_name.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -33,15 +35,21 @@ public:
         auto device = label(tr(is_here ? "kl.file_manager.this_device" : "kl.file_manager.remote_device"),
                             {.wraps = true, .align = is_here ? 0.0F : 1.0F});
         device->set_size({60, -1}); // at least
+        const auto small_button =
+            [](const icon_button_style_t& style, const char* name, callable_t<void()> clicked) {
+                auto button = std::make_unique<icon_button_t>(style, std::move(clicked));
+                name_field(*button, tr(name));
+                return centered(std::move(button));
+            };
         child_t parts[] = {
             centered(picture_),
             grow(column({.spacing = 5}, filler(), name_, std::move(device), filler())),
-            centered(std::make_unique<icon_button_t>(
-                icon_button_style_t{.drawing = {"cross", 24, alert_red}, .hovered = alert_red}, call.remove)),
-            centered(std::make_unique<icon_button_t>(
-                icon_button_style_t{.drawing = {"file_plus", 24, color_t::grey(128, 255)},
-                                    .hovered = dark_grey},
-                callable_t<void()>(&panel_, &file_panel_t::make_folder))),
+            small_button({.drawing = {"cross", 24, alert_red}, .hovered = alert_red},
+                         "kl.file_browser.menu.delete",
+                         call.remove),
+            small_button({.drawing = {"file_plus", 24, color_t::grey(128, 255)}, .hovered = dark_grey},
+                         "kl.file_browser.menu.new_folder",
+                         {&panel_, &file_panel_t::make_folder}),
             centered(transfer_)};
         if (!is_here)
             std::ranges::reverse(parts);
@@ -57,6 +65,7 @@ public:
 
     file_system_t& files() { return files_; }
     array_t<string_t> selected() const { return panel_.selected(); }
+    bool is_written_in() const { return panel_.is_written_in(); }
     void grab_focus() override { panel_.grab_focus(); }
 
     // Where it was, in this session or the last one.
@@ -132,7 +141,7 @@ public:
         if (std::exchange(is_there_, is_possible && session.is_live()) != is_there_ && is_there_)
             there_.begin();
     }
-    void grab_focus() override { here_.grab_focus(); }
+    void grab_focus() override { dialogs_.has_dialog() ? dialogs_.grab_focus() : here_.grab_focus(); }
 
 private:
     file_side_t::call_t calls(file_side_t& side) {
@@ -181,8 +190,12 @@ private:
     }
 
     void ask() {
+        constexpr uint32_t pause_ms = 300;
+        next_look_.stop();
         if (dialogs_.has_dialog() || questions_.empty())
             return;
+        if (here_.is_written_in() || there_.is_written_in()) // half a name would become that of a file
+            return next_look_.start(pause_ms);
         const uint32_t id = questions_.front().id;
         const uint32_t item = questions_.front().question->id;
         const auto end = [this] {
@@ -213,6 +226,7 @@ private:
     const callable_t<void()> asked_;
     bool is_there_ = false; // the other computer, and its files can be used
     std::vector<transfer_t> questions_;
+    ui_timer_t next_look_{{this, &file_manager_t::ask}};
 
     file_side_t here_{view_.application().surroundings().settings, files_, true, calls(here_)};
     file_side_t there_{view_.application().surroundings().settings, files_, false, calls(there_)};

@@ -144,6 +144,29 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
     });
 }
 
+// A copy that was begun before meets a file of the same name.
+TEST_F(file_page, lets_a_name_be_written_before_it_asks) {
+    write("here/old.txt", "");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = begin(desktop);
+        desktop.click(row(desktop, "old.txt"));
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("half");
+        peer::file_notice_t question(peer::file_notice_t::op_t::transfer);
+        question.transfer.kind = peer::transfer_t::kind_t::receive;
+        question.transfer.state = peer::transfer_t::state_t::asking;
+        question.transfer.question.emplace().path = "photo";
+        question.transfer.target.emplace().path = "photo";
+        host.say(question);
+        sleep_ms(500);
+        desktop.type(" written");
+        desktop.press("Return");
+        desktop.wait_for("Copy and replace");
+        EXPECT_TRUE(eventually([&] { return std::filesystem::exists(path("here/half written")); }));
+    });
+}
+
 // The line is full, and then cut, while a copy is asked about. After "Retry", the lists are where they were.
 TEST_F(file_page, goes_on_after_retry) {
     for (const char* const side : {"here/", "there/"})
@@ -176,6 +199,25 @@ TEST_F(file_page, goes_on_after_retry) {
         desktop.click("Copy and replace");
         desktop.wait_for("a.txt, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/sub/a.txt"), "here/");
+    });
+}
+
+// The other user lets him in when he has turned to another page, and is in mid-word there.
+TEST_F(file_page, leaves_the_keys_to_the_page_that_is_seen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call(10);
+        files_->set_active(true);
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::welcome); });
+        desktop.press("ctrl+a"); // in the address field
+        desktop.type("12");
+        host.let_in(peer::own_version_record(), {permission_id_t::file_manager}, 1, 10);
+        ASSERT_TRUE(host.hears("wants 14")); // the session has begun
+        test_windows().thread.send([] {});
+        desktop.type("34");
+        desktop.wait_for("1234");
+        desktop.click(tab.center());
+        desktop.wait_for("Download");
     });
 }
 

@@ -141,6 +141,8 @@ void file_panel_t::on_opened(way_t way, io_result_t result, const string_t& fold
         wanted_ = name_on_the_way(folder, before);
     }
     rows_.list_again();
+    rows_.show_parent(shows_parent());
+    show_rows();
     back_.set_enabled(!history_.empty());
     show_path();
     list();
@@ -174,8 +176,12 @@ void file_panel_t::show_path() {
 
 // --- What is in it
 
+bool file_panel_t::shows_parent() const {
+    return settings_.read_bool("kl.files.enable_parent_folder").value_or(true);
+}
+
 void file_panel_t::clear_rows() {
-    rows_.clear(settings_.read_bool("kl.files.enable_parent_folder").value_or(true));
+    rows_.clear(shows_parent());
     show_rows();
 }
 

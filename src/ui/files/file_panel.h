@@ -39,8 +39,9 @@ public:
     void sort(uint32_t column);         // by a click on its title, and by another the other way round
     array_t<string_t> selected() const; // names in that folder
     void make_folder();                 // which the user names
+    bool is_written_in() const { return list_.is_edited(); } // a name, which counts when the focus goes
     void allow_transfers(bool on) { may_transfer_ = on; }
-    void grab_focus() override { list_.grab_focus(); }
+    void grab_focus() override { dialogs_.has_dialog() ? dialogs_.grab_focus() : list_.grab_focus(); }
 
     // What is selected.
     void on_transfer(callable_t<void()> asked) { transfer_asked_ = std::move(asked); }
@@ -58,6 +59,7 @@ private:
     void go_back();
     string_t written_path() const;
     void show_path();
+    bool shows_parent() const;
     void clear_rows();
 
     void list();

@@ -163,6 +163,17 @@ TEST_F(file_panel, is_used_by_keyboard) {
     });
 }
 
+TEST_F(file_panel, has_a_row_for_the_way_up_if_that_is_wanted) {
+    make();
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        settings_.add_text_layer(layer_id_t::user, "kl.files.enable_parent_folder=false\n");
+        test_windows().thread.send([&] { panel->grab_focus(); });
+        desktop.press("F5");
+        expect_rows(desktop, "sub notes.txt picture.png");
+    });
+}
+
 TEST_F(file_panel, is_used_by_pointer) {
     make();
     int transfers = 0;

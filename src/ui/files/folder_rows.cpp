@@ -70,9 +70,15 @@ void folder_rows_t::clear(bool has_parent) {
     rows_.clear();
     files_.clear();
     new_.is_placed = false;
-    if (has_parent)
-        place({&parent_});
+    show_parent(has_parent);
     list_again();
+}
+
+void folder_rows_t::show_parent(bool on) {
+    parent_.is_placed = false;
+    lift();
+    if (on)
+        place({&parent_});
 }
 
 void folder_rows_t::take(const folder_news_t& news) {

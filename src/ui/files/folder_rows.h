@@ -37,6 +37,7 @@ public:
     static constexpr row_key_t parent_key = 1, new_key = 2;
 
     void clear(bool has_parent);
+    void show_parent(bool on);                            // ".."
     void list_again() { ++listing_, is_listing_ = true; } // what isn't told until the list is whole has gone
     void take(const folder_news_t& news);
     void rename(const string_t& from, const string_t& to); // the row stays the same

@@ -95,7 +95,7 @@ string_t state_of(const transfer_t& transfer) {
     case state_t::cancelled:
         return string_format("%s (%s)", tr("kl.file_op_info.state.cancelled"), name);
     default:
-        if (transfer.error == io_access_denied)
+        if (transfer.error == io_access_denied || transfer.error == io_disk_full)
             return tr(io_result_key(transfer.error));
         return string_format("%s: %u",
                              string_format(runtime_format(tr("kl.file_op_info.state.failed")), name),

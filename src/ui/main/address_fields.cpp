@@ -4,6 +4,7 @@
 
 #include "base/text/caseless.h"
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "base/text/views.h"
 #include "ui/main/contact_section.h"
 #include "ui/toolkit/texts.h"
@@ -15,12 +16,6 @@ namespace {
 constexpr size_t most_known = 10, most_found = 11;
 constexpr int32_t fixed_rows = 2;
 constexpr button_style_t row_style = {.has_outline = false, .align = 0, .border = 8};
-
-string_t without_blanks(const string_t& typed) {
-    std::string text(typed.view());
-    std::erase_if(text, [](char c) { return char_view_t(" \t\r\n").find(c) != char_view_t::npos; });
-    return text;
-}
 
 } // namespace
 
@@ -75,6 +70,8 @@ void address_fields_t::set_text(const string_t& text) {
 }
 
 void address_fields_t::on_typed(const entry_t& field) {
+    if (field.text() == text_) // by set_text(): nobody is writing there
+        return;
     set_text(field.text());
     open(field);
 }
@@ -114,7 +111,7 @@ void address_fields_t::find() {
     chosen_.reset();
     actions_.deselect_all();
     // IDs are typed as one reads them, in groups. Names have blanks, too.
-    for (const string_t& wanted : {without_blanks(text_), string_t(view_trim(text_))}) {
+    for (const string_t& wanted : {string_t(utf8_plain(text_)), string_t(view_trim(text_))}) {
         if (!found_.empty() || wanted.is_empty())
             break;
         wanted_ = wanted;
@@ -143,7 +140,7 @@ void address_fields_t::add_neighbours() {
 }
 
 void address_fields_t::on_neighbours() {
-    if (!is_open() || without_blanks(text_).is_empty())
+    if (!is_open() || utf8_plain(text_).empty())
         return;
     add_neighbours(); // who has gone stays: else the next click would meet another row
     show();

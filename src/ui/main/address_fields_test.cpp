@@ -1,7 +1,9 @@
 #include <random>
 
+#include "roster/session_comments.h"
 #include "ui/main/test_main_window.h"
 #include "ui/main/test_nearby.h"
+#include "ui/roster/address_book_page.h"
 
 namespace app {
 namespace {
@@ -56,6 +58,7 @@ TEST_F(address_fields, suggest_computers_and_call_what_is_meant) {
             // By an input method, which writes "9" for "u39": Return ends that first.
             {"12345678", {"ctrl+shift+u", "3", "9", "Return", "Return"}, "123456789"},
             {"12345678", {"ctrl+shift+u", "3", "9", " Connect"}, "12345678u39"}, // as the field says
+            {"computer 90", {"ctrl+shift+u", "3", " Computer 90, 200000630, Unknown"}, "200000630"},
         };
         for (const row_t& row : rows) {
             test_other_host_t& host = make_host();
@@ -70,6 +73,103 @@ TEST_F(address_fields, suggest_computers_and_call_what_is_meant) {
             desktop.click("OK");
             desktop.wait_for("Remote Device");
         }
+    });
+}
+
+// Whom he sees already, he may meet again in his address book.
+TEST_F(address_fields, lead_back_to_the_computer_that_is_seen) {
+    use_windows([&](test_desktop_t& desktop) {
+        call().let_in(peer::own_version_record(), {});
+        wait_for_picture();
+        test_windows().thread.send([&] {
+            page_frame_t& frame = window();
+            frame.show_page(main_page_kind_t::settings);
+            frame.call("10.0.0.2");
+        });
+        desktop.wait_for("Actions");
+        EXPECT_TRUE(opened_windows().empty());
+    });
+}
+
+// The field says again whom he sees, and nobody has written that.
+TEST_F(address_fields, suggest_nothing_after_a_call_from_a_session) {
+    use_windows([&](test_desktop_t& desktop) {
+        call().let_in(peer::own_version_record(), {});
+        wait_for_picture();
+        test_windows().thread.send([&] {
+            page_frame_t& frame = window();
+            frame.call("10.0.0.3");
+        });
+        EXPECT_EQ(opened_windows(), std::vector<std::string>{"10.0.0.3"});
+        sleep_ms(500); // a popup would be there by now
+        EXPECT_FALSE(desktop.shows("Close Session"));
+    });
+}
+
+// Whose files he has open, he may want to see, too.
+TEST_F(address_fields, call_for_the_screen_beside_a_session_for_files) {
+    use_windows([&](test_desktop_t&) {
+        call(files_call);
+        test_windows().thread.send([&] {
+            page_frame_t& frame = window();
+            frame.call("10.0.0.2");
+        });
+        EXPECT_EQ(opened_windows(), std::vector<std::string>{"10.0.0.2"});
+    });
+}
+
+// From another page, too, he is asked for his comment where he sees it.
+TEST_F(address_fields, close_a_session_that_is_behind) {
+    features.push_back(feature<session_number_t>());
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {});
+        local::session_number_t number;
+        number.number = 7;
+        host.tell(number);
+        wait_for_picture();
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::welcome); });
+        desktop.wait_for("Welcome");
+        desktop.click(point_t{tab.left - 35, tab.center().y}); // its cross
+        desktop.wait_for("Leave a comment on this session. You can read it later at https://my.kelvane.com");
+    });
+}
+
+// The window would end with its session, and the other user hangs up.
+TEST_F(address_fields, leave_the_form_in_front_in_which_somebody_writes) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = make_host();
+        test_windows().thread.send(
+            [&] { window().call(session_t::call_t{.address = "10.0.0.2", .password = {}}, true); });
+        host.let_in(peer::own_version_record(), {});
+        wait_for_picture();
+        test_windows().thread.send([&] {
+            page_frame_t& frame = window();
+            roster_item_t item;
+            item.cid = 123456789;
+            frame.computers().to_add = {item};
+            frame.show_page(main_page_kind_t::address_book, address_book_page_t::adding);
+        });
+        desktop.wait_for("New Address:");
+        host.tell(local::end_t(tramix_user_close));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("10.0.0.2"); })); // its tab
+        EXPECT_TRUE(desktop.shows("New Address:"));
+    });
+}
+
+TEST_F(address_fields, show_over_a_session_what_a_suggestion_asks) {
+    know(1);
+    use_windows([&](test_desktop_t& desktop) {
+        call().let_in(peer::own_version_record(), {});
+        wait_for_picture();
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        desktop.click(point_t{tab.left, tab.bottom + 30}); // into the field
+        desktop.press("ctrl+a");
+        desktop.type("computer 0");
+        desktop.click("Computer 0, 200000000, Unknown", 3);
+        desktop.click("Setup TCP-Tunneling");
+        desktop.wait_for("Add tunnel");
     });
 }
 

@@ -22,6 +22,8 @@ public:
     question_t(const dialog_style_t& style, bool is_secret, answered_t answered, callable_t<void()> canceled)
         : dialog_t(style), answered_(std::move(answered)), entry_({.is_secret = is_secret}, accept_),
           cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
+        entry_.on_change({this, &question_t::check});
+        check();
         set_buttons(ok_, cancel_);
     }
     void grab_focus() override { entry_.grab_focus(); }
@@ -31,7 +33,11 @@ protected:
     check_box_t remember_{tr("kl.dlg.passwd.remember")};
 
 private:
+    // Who only waits to be let in has nothing to say. That would be a wrong answer, and three end the call.
+    void check() { ok_.set_enabled(!entry_.text().is_empty()); }
     void accept() { // the session's next state takes the place of this dialog
+        if (!ok_.is_enabled())
+            return;
         ok_.set_enabled(false);
         answered_(entry_.text(), remember_.is_on());
     }
@@ -116,7 +122,10 @@ connection_page_t::connection_page_t(application_t& application, session_frame_t
 
 void connection_page_t::build() {
     add(grow(dialogs_));
-    dialogs_.on_close([this] { on_dialog_closed(); });
+    dialogs_.on_close([this] {
+        has_notice_ = false;
+        on_dialog_closed();
+    });
     if (user_choice_t* const choice = session_.find<user_choice_t>())
         choice->on_question([this, choice] {
             dialogs_.show_dialog(
@@ -160,6 +169,7 @@ void connection_page_t::show(const message_t& message, const string_t& text, con
         dialog->on_escape({dialog.get(), &dialog_t::close});
     else if (!retry && session_.state() == connection_state_t::closed)
         dialog->on_escape(leave);
+    has_notice_ = !retry && message.buttons == message_t::buttons_t::close;
     dialogs_.show_dialog(std::move(dialog));
 }
 
@@ -190,7 +200,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      cancel,
                      true});
     case connection_state_t::running:
-        return dialogs_.close_dialog();
+        return has_notice_ ? void() : dialogs_.close_dialog();
     case connection_state_t::closed:
         break;
     }
@@ -286,7 +296,11 @@ void connection_page_t::show_two_factor_dialog() {
 
 bool connection_page_t::may_leave() {
     const auto* const number = session_.find<session_number_t>();
-    if (is_left_ || !session_.is_live() || frame_.ends_with_session() || !number || number->get() == 0)
+    const bool may_comment = number && number->get() != 0;
+    const msg_channel_store* const messages = application_.messages();
+    const bool is_told_more =
+        messages && !session_.is_recording() && messages->get(msg_channel_t::session_end);
+    if (is_left_ || !session_.is_live() || frame_.ends_with_session() || (!may_comment && !is_told_more))
         return true;
     session_.end();
     is_left_ = true;

@@ -24,6 +24,8 @@ public:
 
     // The user wants to. False: the session is over, but there is something to say first, and then it leaves.
     bool may_leave();
+    void grab_focus() override { dialogs_.grab_focus(); }
+    bool is_covered() const override { return dialogs_.has_dialog(); }
 
 protected:
     application_t& application() { return application_; }
@@ -60,6 +62,7 @@ private:
     enum class asked_t { nothing, password, code };
     asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
     bool is_left_ = false;                // by the user, who may still say something
+    bool has_notice_ = false;             // which stays until he has read it
     session_t session_;
 };
 

@@ -6,7 +6,7 @@
 #include "base/system/version.h"
 #include "config/custom_build.h"
 #include "ui/main/groups.h"
-#include "ui/settings/names.h"
+#include "ui/settings/pages.h"
 #include "ui/toolkit/page_area.h"
 #include "ui/toolkit/texts.h"
 
@@ -134,7 +134,7 @@ void first_page_t::refresh() {
     own_->set_visible(is_on("kl.features.accept"));
     status_->refresh();
     connect_group_.refresh();
-    password_->set_visible(is_on("kl.features.unattended"));
+    password_->set_visible(offers_password(settings_));
     show_neighbours();
 }
 

@@ -21,7 +21,7 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
         {connected, result_success, "", "false", "123 456 789", reached},
         {connected, result_success, "anna@kl", "false", "anna@kl", reached},
         {connected, result_success, "anna@kl", "true", "123 456 789", reached},
-        {failed,
+        {waiting,
          result_timeout,
          "anna@kl",
          "false",
@@ -33,6 +33,12 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
          "false",
          "123 456 789",
          "This Kelvane version is outdated and no longer supported. Please install the latest version."},
+        {failed,
+         vorlix_client_limit,
+         "",
+         "false",
+         "123 456 789",
+         "Kelvane has been closed.\nStatus: vorlix_client_limit"},
     };
     use_windows([&](test_desktop_t& desktop) {
         settings.put(layer_id_t::system, "kl.vorlix.boot_addrs", "relay.example:443");
@@ -51,6 +57,22 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
             EXPECT_EQ(desktop.shows("Alternative Kelvane address: 123456789"),
                       std::string(row.address) == "anna@kl");
         }
+        const auto locked_out = make_ref<ipc::network_state_t>();
+        locked_out->relay.state = waiting;
+        locked_out->relay.note_attempt("connect_proxy_443", result_proxy_login_required);
+        set_network(locked_out);
+        desktop.wait_for("Use Proxy-Authentication");
+    });
+}
+
+// In a customised build.
+TEST_F(first_page, offers_no_password_without_a_page_for_it) {
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Set password...");
+        settings.put(layer_id_t::system, "kl.ui.cfg_enable_security", "false");
+        test_windows().thread.send([&] { open_again(); });
+        EXPECT_TRUE(
+            eventually([&] { return desktop.shows("Remote Device") && !desktop.shows("Set password..."); }));
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/system/version.h"
 #include "base/text/views.h"
+#include "config/program_texts.h"
 #include "ui/main/general_menu.h"
 
 namespace app {
@@ -12,10 +13,6 @@ namespace {
 
 constexpr extent_t first_size = {1200, 800};
 constexpr int32_t bar_height = 38; // with the address field or a title
-
-string_t window_title(config_store_t& settings) {
-    return setting_t<string_t>(settings, layer_id_t::user, "kl.ui.window_title").get();
-}
 
 drawing_t network_drawing(const application_t& application) {
     using enum vorlix::relay_state_t;
@@ -45,7 +42,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for}),
       bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}}),
       star_(star_style(false), {this, &main_window_t::turn_star}),
-      address_(*this, contacts_, first_page_.dialogs(),
+      address_(*this, contacts_, suggestion_dialogs_,
                {.call = {this, &main_window_t::call_typed},
                 .call_other = [this](const string_t& address) { call(address, screen_call); },
                 .close_session = {this, &main_window_t::close_session},
@@ -125,7 +122,8 @@ void main_window_t::greet() {
 
 // With which the user wants to begin.
 void main_window_t::show_own_page() {
-    if (application_.surroundings().settings.read_bool("kl.ui.abook_on_startup").value_or(false))
+    const config_store_t& settings = application_.surroundings().settings;
+    if (offers_address_book(*this) && settings.read_bool("kl.ui.abook_on_startup").value_or(false))
         show_page(main_page_kind_t::address_book);
 }
 
@@ -140,8 +138,9 @@ void main_window_t::call_typed() {
         session_t::call_t next{.address = address, .password = {}};
         return call(std::move(next));
     }
-    if (view_trim(address) == called_)
-        return;
+    const bool is_seen = called_for_ == screen_call && typed.text == typed_address_t(called_).text;
+    if (is_seen) // behind this page, unless that is its own
+        return shown_page() ? tabs_.select(*session_) : void();
     if (!typed.endpoint.is_set()) // a new window could only say the same
         return bar_address_.set_frame_color(alert_red);
     application_.open_window(address);
@@ -154,10 +153,25 @@ void main_window_t::call_for(uint32_t channels) {
         call({.address = address, .password = {}, .channel_mask = channels});
 }
 
+dialog_host_t& main_window_t::suggestion_dialogs_t::host() const {
+    return window_.session_ ? window_.session_->dialogs() : window_.first_page_.dialogs();
+}
+
+void main_window_t::suggestion_dialogs_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
+    if (window_.session_ && has_dialog()) // which wants an answer first
+        return;
+    if (window_.session_)
+        window_.tabs_.select(*window_.session_);
+    else
+        window_.tabs_.select(window_.first_shield_);
+    host().show_dialog(std::move(dialog));
+}
+
 // --- The session
 
 void main_window_t::call(session_t::call_t call, bool ends_with_session) {
     ends_with_session_ = ends_with_session;
+    called_for_ = call.channel_mask;
     called_ = title_ = view_trim(call.address);
     address_.set_text(called_);
     session_.reset();
@@ -197,29 +211,37 @@ void main_window_t::set_full_screen(bool on) {
 }
 
 void main_window_t::close_session() {
-    if (session_ && session_->may_leave())
+    if (!session_)
+        return;
+    if (session_->may_leave())
         leave();
+    else
+        tabs_.select(*session_); // the question may stand behind another page
 }
 
 void main_window_t::leave() {
     if (!session_)
         return;
-    if (ends_with_session_)
+    if (ends_with_session_ && !has_dialog()) // on another page, in which the user may be writing
         return application_.end();
     set_full_screen(false);
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
+    const bool stays = is_in_form();
     const page_t* const book = comes_from_book_ ? find_page(main_page_kind_t::address_book) : nullptr;
     const bool goes_back = book && is_asked_for();
-    tabs_.select(goes_back ? static_cast<const widget_t&>(*book) : first_shield_);
+    if (!stays)
+        tabs_.select(goes_back ? static_cast<const widget_t&>(*book) : first_shield_);
     session_.reset();
     status_.clear();
     tools_.clear();
-    on_select();
-    entry_t& address = first_page_.connect_group().address();
-    if (!is_asked_for()) // whoever still writes to the other computer calls it by his next Return
-        first_shield_.raise({&address, &entry_t::grab_focus});
-    else if (!goes_back)
-        address.grab_focus();
+    if (!stays) {
+        on_select();
+        entry_t& address = first_page_.connect_group().address();
+        if (!is_asked_for()) // whoever still writes to the other computer calls it by his next Return
+            first_shield_.raise({&address, &entry_t::grab_focus});
+        else if (!goes_back)
+            address.grab_focus();
+    }
     if (when_free_)
         when_free_();
 }
@@ -245,8 +267,8 @@ void main_window_t::show_page(main_page_kind_t kind, uint32_t section) {
                                  close_page(kind);
                          }});
     }
-    page.show_section(section);
     tabs_.select(page);
+    page.show_section(section); // which may show a dialog
     if (is_full_screen_)
         set_full_screen(false);
 }
@@ -255,9 +277,20 @@ void main_window_t::close_page(main_page_kind_t kind) {
     const auto closed = pages_.extract(kind);
     if (!closed)
         return;
+    const bool was_seen = tabs_.selected() == closed.mapped().get();
     tabs_.close(*closed.mapped());
-    if (kind == main_page_kind_t::welcome && !session_)
+    if (kind == main_page_kind_t::welcome && was_seen && !session_)
         show_own_page();
+}
+
+bool main_window_t::has_dialog() {
+    return first_page_.dialogs().has_dialog() ||
+           std::ranges::any_of(pages_, [](const auto& entry) { return entry.second->has_dialog(); });
+}
+
+bool main_window_t::is_in_form() const {
+    const page_t* const page = shown_page();
+    return page && page->has_dialog();
 }
 
 page_t* main_window_t::find_page(main_page_kind_t kind) const {
@@ -295,8 +328,10 @@ void main_window_t::on_select() {
         bar_address_.grab_focus();
     else if (page)
         page->on_shown();
-    else if (session_)
+    else if (session_) {
         session_->on_window_focus(window_.has_focus());
+        session_->on_shown();
+    }
 }
 
 void main_window_t::show_heading() {
@@ -313,23 +348,26 @@ void main_window_t::show_star() {
     star_.set_visible(has_star);
     if (!has_star)
         return;
-    const bool is_favorite = contacts_.is_favorite(contacts_.item_of(called_));
+    const bool is_favorite = contacts_.is_favorite(contacts_.item_of(typed_address_t(called_).text));
     star_.set_style(star_style(is_favorite));
     star_.set_tooltip(
         tr(is_favorite ? "kl.abook.item.menu.favorite.remove" : "kl.abook.item.menu.favorite.add"));
 }
 
 void main_window_t::turn_star() {
-    const roster_item_t item = contacts_.item_of(called_);
+    const roster_item_t item = contacts_.item_of(typed_address_t(called_).text);
     contacts_.set_favorite({item}, !contacts_.is_favorite(item));
 }
 
 // ---
 
 void main_window_t::call(const string_t& address, uint32_t channels) {
+    address_.take(); // or what an input method still holds of the old text would come into the new one
     const bool is_busy = session_ && !session_->is_over();
-    if (is_busy && channels != screen_call)
-        return application_.open_window(address, channels);
+    if (is_busy && channels != screen_call) {
+        application_.open_window(address, channels);
+        return address_.set_text(called_); // whatever was typed to find that one
+    }
     address_.set_text(address);
     if (channels == screen_call)
         call_typed();

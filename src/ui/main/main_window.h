@@ -34,8 +34,10 @@ public:
     void play(const string_t& recording) override;
     void show_page(main_page_kind_t kind, uint32_t section = 0) override;
     void close_page(main_page_kind_t kind) override;
-    const string_t& called() const { return called_; } // the address of the last call
+    const string_t& called() const { return called_; }  // the address of the last call
+    uint32_t called_for() const { return called_for_; } // and its channels
     bool has_focus() const { return window_.has_focus(); }
+    bool has_dialog(); // beside the session's
 
 private:
     // For the session's page
@@ -60,17 +62,35 @@ private:
     void show_own_page();
     page_t* find_page(main_page_kind_t kind) const;
     page_t* shown_page() const; // null for the first one and the session
+    bool is_in_form() const;    // the user is, on such a page, and goes on there whatever happens elsewhere
     void on_select();
     void show_heading();
     void show_star();
     void turn_star();
     void show_session_page(std::unique_ptr<session_page_t> page);
 
+    // What suggestions ask. They open over a session, too, which has taken the first page's place.
+    class suggestion_dialogs_t final : public dialog_host_t {
+    public:
+        explicit suggestion_dialogs_t(main_window_t& window) : window_(window) {}
+        void show_dialog(std::unique_ptr<dialog_t> dialog) override;
+        void close_dialog() override { host().close_dialog(); }
+        // What comes unasked also waits until he is back from another page: he may be writing there.
+        bool has_dialog() const override {
+            return host().has_dialog() || (window_.shown_page() && !is_asked_for());
+        }
+
+    private:
+        dialog_host_t& host() const;
+        main_window_t& window_;
+    };
+
     application_t& application_;
     computers_t computers_;
     setting_t<bool> may_connect_;
     string_t called_; // the address of the session
     string_t title_;  // of its tab
+    uint32_t called_for_ = screen_call;
     bool is_full_screen_ = false;
     bool ends_with_session_ = false;
     bool comes_from_book_ = false; // the session
@@ -79,6 +99,7 @@ private:
     contacts_t contacts_;
     first_page_t first_page_;
     shield_t first_shield_{first_page_};
+    suggestion_dialogs_t suggestion_dialogs_{*this};
     image_t network_;
     entry_t bar_address_;
     icon_button_t star_; // of the session's computer

@@ -29,7 +29,7 @@ string_t text_of(const config_store_t& settings, const char* key) {
 own_address_t relay_address(const config_store_t& settings) {
     const uint32_t id = settings.read_uint32("kl.vorlix.id").value_or(0);
     const string_t alias = text_of(settings, "kl.vorlix.alias");
-    if (alias.find("@") == string_t::not_found || text_of(settings, "kl.ui.alias_or_id") == "true")
+    if (alias.find("@") == string_t::not_found || settings.read_bool("kl.ui.alias_or_id").value_or(false))
         return {.address = id ? format_thousands(id) : string_t()};
     return {.address = alias,
             .other = id ? string_format(runtime_format(tr("kl.connect.id.tooltip")), id) : string_t()};
@@ -38,10 +38,10 @@ own_address_t relay_address(const config_store_t& settings) {
 const char* relay_help(const vorlix::relay_status_t& relay) {
     if (relay.state == relay_state_t::connected)
         return "kl.connect.share.help";
-    if (relay.state == relay_state_t::failed && relay.last_result == vorlix_invalid_ver)
-        return "kl.status.app.result.invalid_ver";
     if (relay.last_result == result_wrong_clock)
         return "kl.dlg.closed.wrong_clock.message";
+    if (relay.proxy_login_state() != vorlix_success)
+        return "kl.cfg.connection.proxy.auth.use";
     const bool is_first_try = relay.state == relay_state_t::connecting && relay.waits == 0;
     return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
 }
@@ -101,7 +101,9 @@ own_address_t find_own_address(application_t& application) {
         return {{}, tr("kl.dlg.closed.no_service.message")};
     if (names_relay(settings)) {
         own_address_t own = relay_address(settings);
-        own.help = tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg");
+        const bool is_unwanted = state && state->relay.state == relay_state_t::failed; // for good
+        own.help = is_unwanted ? app_status_text(translations(), state->relay.last_result)
+                               : tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg");
         return own;
     }
     if (!state)

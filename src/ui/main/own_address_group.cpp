@@ -7,7 +7,7 @@
 #include "feature/local_identity.h"
 #include "ui/main/groups.h"
 #include "ui/main/invitation.h"
-#include "ui/settings/names.h"
+#include "ui/settings/pages.h"
 #include "ui/toolkit/clipboard.h"
 #include "ui/toolkit/texts.h"
 
@@ -63,11 +63,14 @@ bool own_address_group_t::has_alias() const {
 
 std::vector<menu_item_t> own_address_group_t::menu_items(page_frame_t& frame) {
     const auto toggle = [this](const char* text, bool is_id_shown) {
-        return menu_item_t{
-            .text = tr(text),
-            .drawing = {"refresh"},
-            .chosen = [this, is_id_shown] { shows_id_.set(!is_id_shown); },
-            .is_visible = [this, is_id_shown] { return has_alias() && shows_id_.get() == is_id_shown; }};
+        return menu_item_t{.text = tr(text),
+                           .drawing = {"refresh"},
+                           .chosen = [this, is_id_shown] { shows_id_.set(!is_id_shown); },
+                           .is_visible =
+                               [this, is_id_shown] {
+                                   return has_alias() && shows_id_.get() == is_id_shown &&
+                                          !shows_id_.is_fixed();
+                               }};
     };
     return {{.text = tr("kl.connect.share.clipboard"),
              .drawing = {"clipboard"},
@@ -84,9 +87,10 @@ std::vector<menu_item_t> own_address_group_t::menu_items(page_frame_t& frame) {
              .is_visible = [this] { return offers_alias(application_); }},
             toggle("kl.connect.share.show_id", false),
             toggle("kl.connect.share.show_alias", true),
-            {.text = tr("kl.connect.share.userpicture"), .drawing = {"person"}, .chosen = [&frame] {
-                 frame.show_page(main_page_kind_t::settings, settings_number::privacy);
-             }}};
+            {.text = tr("kl.connect.share.userpicture"),
+             .drawing = {"person"},
+             .chosen = [&frame] { frame.show_page(main_page_kind_t::settings, settings_number::privacy); },
+             .is_visible = [this] { return offers_settings(settings_, settings_number::privacy); }}};
 }
 
 void own_address_group_t::refresh() {

@@ -58,7 +58,8 @@ public:
     virtual void show_section(uint32_t /*number*/) {}       // of those that it has
     // The user wants to close it. A page that has to ask him first says false, and closes itself later.
     virtual bool may_close() { return true; }
-    virtual widget_t* toolbar() { return nullptr; } // in the header, in place of the title
+    virtual widget_t* toolbar() { return nullptr; }   // in the header, in place of the title
+    virtual bool has_dialog() const { return false; } // the user may be filling it in
 };
 
 // The table of pages; null for one that this program hasn't got, or not in this installation.

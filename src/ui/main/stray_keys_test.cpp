@@ -1,3 +1,5 @@
+#include "base/crypto/secrets.h"
+#include "protocol/auth.h"
 #include "ui/main/test_main_window.h"
 #include "ui/test_pauses.h"
 
@@ -64,6 +66,26 @@ TEST_F(stray_keys, end_no_call_that_is_on_its_way) {
         desktop.press("Tab"); // now he means it
         desktop.press("space");
         EXPECT_TRUE(host.hears("end"));
+    });
+}
+
+// He knows none, and waits for the other user.
+TEST_F(stray_keys, are_no_wrong_password) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        ASSERT_TRUE(host.hears("call"));
+        local::login_question_t question;
+        question.salts = peer::join_salts({random_blob(16)});
+        question.may_remember = true;
+        question.flags = peer::login_question_t::user_may_accept;
+        host.tell(question);
+        desktop.wait_for("Valid password or user confirmation required.");
+        desktop.press("Return");
+        desktop.type("secret"); // now he has been told
+        desktop.click("Log in automatically from now on");
+        desktop.click("OK");
+        EXPECT_TRUE(host.hears("password 1"));
+        EXPECT_EQ(host.heard(), "call\npassword 1\n");
     });
 }
 

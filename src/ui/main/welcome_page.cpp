@@ -3,7 +3,7 @@
 #include "base/system/version.h"
 #include "ui/main/groups.h"
 #include "ui/main/own_address.h"
-#include "ui/settings/names.h"
+#include "ui/settings/pages.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/texts.h"
 
@@ -66,6 +66,7 @@ welcome_page_t::welcome_page_t(page_frame_t& frame)
     auto password = step("shield", "kl.welcome.password", "kl.welcome.password.2nd", [&frame] {
         frame.show_page(main_page_kind_t::settings, settings_number::set_password);
     });
+    password->set_visible(offers_password(application_.surroundings().settings));
     add(grow(scroll_area(column(
         {.spacing = 18, .border = 10, .panel = {.background = calm_blue}},
         filler(),

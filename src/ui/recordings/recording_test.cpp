@@ -26,6 +26,8 @@ TEST_F(recording_window, offers_what_the_host_allows) {
         desktop.click("Stop session recording");
         EXPECT_TRUE(host.hears("record 0"));
         host.tell(recording_state_t(recording_state_t::failed));
+        desktop.click("OK"); // he has heard of it
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("OK"); }));
         desktop.click("The session is no longer being recorded. Please check that the folder for recordings "
                       "exists, that you may write to it, and that the disk is not full.");
         EXPECT_TRUE(host.hears("record 1"));
@@ -43,6 +45,28 @@ TEST_F(recording_window, tells_of_a_new_stream_before_it_begins) {
         host.tell(peer::notice_kind_t::display_is_back);
         EXPECT_TRUE(host.hears("record 0"));
         EXPECT_TRUE(host.hears("notice 4 /")); // go on
+    });
+}
+
+// The page has a link to the settings.
+TEST_F(recording_window, lists_the_folder_that_has_been_chosen_since) {
+    const scratch_dir_t before, films;
+    film_writer_t(films.path()).add_picture(0, {800, 500});
+    settings.put(layer_id_t::system, "kl.recording.path_cfg", "2");
+    settings.put(layer_id_t::system, "kl.recording.path", before.path());
+    use_windows([&](test_desktop_t& desktop) {
+        const auto open = [&](main_page_kind_t page) {
+            test_windows().thread.send([&] { window().show_page(page); });
+        };
+        open(main_page_kind_t::recordings);
+        desktop.wait_for("Change session recording settings");
+        open(main_page_kind_t::settings);
+        settings.put(layer_id_t::system, "kl.recording.path", films.path());
+        open(main_page_kind_t::recordings);
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::any_of(
+                desktop.shown(), [](const auto& shown) { return shown.text.starts_with("film 0.kelvane"); });
+        }));
     });
 }
 

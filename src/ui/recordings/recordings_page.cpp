@@ -2,18 +2,18 @@
 
 #include "base/files/directories.h"
 #include "base/files/paths.h"
-#include "ui/settings/names.h"
+#include "ui/settings/pages.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 namespace {
 
-string_t recordings_folder(config_store_t& settings) {
-    constexpr uint32_t usual_folder = 1;
-    return settings.read_uint32("kl.recording.path_cfg").value_or(usual_folder) == usual_folder
-               ? product_folder_path()
-               : setting_t<string_t>(settings, layer_id_t::none, "kl.recording.path").get();
+string_t recordings_folder(config_store_t& settings) { // as recording_control_t chooses it
+    constexpr uint32_t own_folder = 2;
+    const bool has_own = settings.read_uint32("kl.recording.path_cfg").value_or(0) == own_folder;
+    const string_t own = setting_t<string_t>(settings, layer_id_t::none, "kl.recording.path").get();
+    return has_own && !own.is_empty() ? own : product_folder_path();
 }
 
 } // namespace
@@ -28,10 +28,19 @@ recordings_page_t::recordings_page_t(page_frame_t& frame)
       close_(tr("kl.about.close"), [this] { frame_.close_page(main_page_kind_t::recordings); },
              {.fill = rgb(204, 208, 196), .has_outline = false, .size = {120, 35}}) {
     config_store_t& settings = frame.application().surroundings().settings;
-    settings_.set_visible(settings.read_bool("kl.features.sess_record").value_or(true));
+    settings_.set_visible(offers_settings(settings, settings_number::recording));
     files_.on_open({this, &recordings_page_t::play});
     add(grow(files_), row({}, centered(settings_), filler(), close_));
-    files_.show(recordings_folder(settings));
+    chosen_ = recordings_folder(settings);
+    files_.show(chosen_);
+}
+
+// From here one comes to the settings, and may have chosen another folder there.
+void recordings_page_t::on_shown() {
+    const string_t now = recordings_folder(frame_.application().surroundings().settings);
+    if (std::exchange(chosen_, now) != now)
+        files_.show(now);
+    files_.grab_focus();
 }
 
 void recordings_page_t::play(const string_t& name) {

@@ -11,12 +11,13 @@ namespace app {
 class recordings_page_t final : public page_t {
 public:
     explicit recordings_page_t(page_frame_t& frame);
-    void on_shown() override { files_.grab_focus(); }
+    void on_shown() override;
 
 private:
     void play(const string_t& name);
 
     page_frame_t& frame_;
+    string_t chosen_; // the folder, as the settings had it
     local_files_t system_;
     file_panel_t files_;
     text_link_t settings_;

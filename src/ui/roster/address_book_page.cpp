@@ -90,8 +90,7 @@ address_book_page_t::~address_book_page_t() {
 }
 
 void address_book_page_t::on_shown() {
-    if (!dialogs_.has_dialog())
-        bar_.search().grab_focus();
+    dialogs_.has_dialog() ? dialogs_.grab_focus() : bar_.search().grab_focus();
 }
 
 void address_book_page_t::show_section(uint32_t number) {
@@ -113,7 +112,7 @@ void address_book_page_t::on_news(uint32_t news) {
         reset_filters();
     if (news & (address_books_t::books_news | address_books_t::current_news))
         show_book();
-    if (news & address_books_t::tags_news)
+    if (news & (address_books_t::tags_news | address_books_t::current_news)) // another book may have none
         tags_.show(books_.tag_tree());
     if (news & (address_books_t::entries_news | address_books_t::current_news))
         show_entries(news & address_books_t::page_news);
@@ -127,8 +126,7 @@ void address_book_page_t::show_book() {
 }
 
 void address_book_page_t::show_entries(bool is_other_page) {
-    const uint32_t size = std::max(query_.page_size, 1u);
-    const uint32_t pages = std::max((books_.total() + size - 1) / size, 1u);
+    const uint32_t pages = count_pages();
     if (query_.page >= pages && books_.has_answer()) // entries have gone
         return turn_to(pages - 1);
     roster_items_t items;
@@ -137,6 +135,17 @@ void address_book_page_t::show_entries(bool is_other_page) {
     entries_.show(items, look_.get());
     if (is_other_page)
         entries_.go_to_start();
+    show_place();
+}
+
+uint32_t address_book_page_t::count_pages() const {
+    const uint32_t size = std::max(query_.page_size, 1u);
+    return std::max((books_.total() + size - 1) / size, 1u);
+}
+
+// At once, before the relay answers: the next click counts from there.
+void address_book_page_t::show_place() {
+    const uint32_t pages = count_pages();
     bar_.show_page(query_.page, pages);
     previous_.set_enabled(query_.page > 0);
     next_.set_enabled(query_.page + 1 < pages);
@@ -170,6 +179,7 @@ void address_book_page_t::ask(uint32_t delay_ms) {
     for (const string_t& tag : tags_.chosen())
         query_.tags.push(tag);
     filters_.show(tags_.chosen(), query_.text);
+    show_place();
     ask_timer_.start(delay_ms);
 }
 
@@ -180,6 +190,7 @@ void address_book_page_t::ask_now() {
 
 void address_book_page_t::turn_to(uint32_t page) {
     query_.page = page;
+    show_place();
     ask_now();
 }
 
@@ -287,14 +298,16 @@ std::vector<menu_item_t> address_book_page_t::size_items() {
 
 void address_book_page_t::remove_tag(const string_t& tag) {
     books_.count_tagged(
-        tag, [this, tag, life = std::weak_ptr(life_)](const string_t& trouble, uint32_t count) {
-            if (life.expired())
+        tag,
+        [this, tag, book = books_.current(), life = std::weak_ptr(life_)](const string_t& trouble,
+                                                                          uint32_t count) {
+            if (life.expired() || books_.current() != book)
                 return;
             if (!trouble.is_empty())
                 actions_.tell(trouble);
             else if (count > 1)
-                actions_.ask(string_format(runtime_format(tr("kl.abook.dlg.remove.tag")), count),
-                             [this, tag] { delete_tags(tag); });
+                actions_.ask_about_book(string_format(runtime_format(tr("kl.abook.dlg.remove.tag")), count),
+                                        [this, tag] { delete_tags(tag); });
             else
                 delete_tags(tag);
         });

@@ -24,6 +24,7 @@ public:
     void show_section(uint32_t number) override;
     void on_shown() override;
     widget_t* toolbar() override { return &bar_; }
+    bool has_dialog() const override { return dialogs_.has_dialog(); }
 
 private:
     using query_t = address_books_t::query_t;
@@ -34,6 +35,8 @@ private:
     uint32_t page_size() const;
     void show_book();
     void show_entries(bool is_other_page);
+    uint32_t count_pages() const;
+    void show_place();
     void show_notice();
     void add_waiting();
 

@@ -41,6 +41,12 @@ protected:
             return all;
         });
     }
+    bool is_in_last_book(const string_t& name) {
+        return ask([&] {
+            const auto& items = relay.account.books.last().items;
+            return std::ranges::any_of(items, [&](const auto& item) { return item.name.starts_with(name); });
+        });
+    }
     static std::string row(uint32_t i) { // as a screen reader tells it
         const std::string id = std::to_string(100000000 + i);
         return "Anna " + id.substr(6) + ", " + id + ", Offline";
@@ -101,6 +107,40 @@ TEST_F(address_book_page, is_filled_and_found_again) {
     });
 }
 
+// Beside another one, which comes first.
+TEST_F(address_book_page, moves_computers_into_a_new_book) {
+    fill(1);
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Move to Address Book...");
+        desktop.wait_for("New Address:");
+        desktop.click("Yard");
+        desktop.click("Create new Address Book...");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("New Address:"); }));
+        desktop.type("Zoo");
+        desktop.press("Return");
+        desktop.wait_for("New Address:");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return is_in_last_book("Anna"); }));
+    });
+}
+
+// Somebody adds a computer from the first page, before the relay has told which books there are.
+TEST_F(address_book_page, adds_to_the_book_that_was_shown_last) {
+    relay.add_book("Work");
+    computers().books.select(relay.add_book("Yard"));
+    computers().to_add = {test_item("Anna", 100000001)};
+    open_page();
+    page->show_section(address_book_page_t::adding);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Yard");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return is_in_last_book("Anna"); }));
+    });
+}
+
 TEST_F(address_book_page, leaves_what_one_does_while_others_change_it) {
     fill(30);
     settings.write(layer_id_t::user, "kl.abook.items_per_page", "10");
@@ -144,6 +184,54 @@ TEST_F(address_book_page, leaves_what_one_does_while_others_change_it) {
         desktop.press("Return");
         EXPECT_TRUE(eventually([&] { return names().find("Zoe") != std::string::npos; }));
         EXPECT_EQ(names().find("Anna 003"), std::string::npos);
+    });
+}
+
+TEST_F(address_book_page, forgets_what_has_moved) {
+    fill(3);
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Move to Address Book...");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("New Address:") && !desktop.shows(row(1)); }));
+        desktop.hold_key("ctrl");
+        desktop.click(row(2));
+        desktop.release_key("ctrl");
+        desktop.press("Delete"); // without a question, as for one
+        EXPECT_TRUE(eventually([&] { return names() == "Anna 003 Anna 001 "; })) << names();
+    });
+}
+
+// One of them is in the other book already.
+TEST_F(address_book_page, forgets_what_has_moved_beside_a_refused_one) {
+    fill(3);
+    relay.add(relay.add_book("Yard"), {test_item("Anna 001", 100000001)});
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto click_with_ctrl = [&](uint32_t number) {
+            desktop.hold_key("ctrl");
+            desktop.click(row(number));
+            desktop.release_key("ctrl");
+        };
+        desktop.click(row(1));
+        click_with_ctrl(2);
+        desktop.click(row(2), 3);
+        desktop.click("Move to Address Book...");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
+                return shown.text.find("already exists") != std::string::npos;
+            });
+        }));
+        desktop.click("Cancel");
+        desktop.wait_for(row(1));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows(row(2)); }));
+        click_with_ctrl(1); // which was selected, and isn't now
+        click_with_ctrl(3);
+        desktop.press("Delete"); // without a question, as for one
+        EXPECT_TRUE(eventually([&] { return names() == "Anna 001 Anna 001 Anna 002 "; })) << names();
     });
 }
 
@@ -204,6 +292,34 @@ TEST_F(address_book_page, is_quiet_again_when_the_relay_answers) {
     });
 }
 
+TEST_F(address_book_page, goes_on_telling_why_there_are_no_entries) {
+    fill(3);
+    relay.trouble = vorlix_internal_error;
+    relay.troubled = vorlix::roster_request_kind_t::get_roster_items;
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        EXPECT_TRUE(eventually([&] { return ask([&] { return relay.questions; }) >= 3; })); // tags, too
+        sleep_ms(500);
+        EXPECT_TRUE(eventually([&] { // it would have gone for good by now
+            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
+                return shown.text.find("has failed") != std::string::npos;
+            });
+        }));
+    });
+}
+
+TEST_F(address_book_page, shows_the_tags_of_its_book) {
+    fill(3);
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("office");
+        desktop.click("Work");
+        desktop.click("Yard");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("office"); }));
+    });
+}
+
 // Others add and delete entries before and behind his all the time, and states change.
 TEST_F(address_book_page, meets_what_was_marked) {
     fill(60);
@@ -253,6 +369,21 @@ TEST_F(address_book_page, meets_what_was_marked) {
             });
             return tagged == wanted;
         })) << tagged;
+    });
+}
+
+// Both have the tag, but only one is meant.
+TEST_F(address_book_page, asks_about_the_book_that_it_shows) {
+    fill(6);
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("office", 3);
+        desktop.click("Delete");
+        desktop.wait_for("Yes");
+        desktop.click("Work");
+        desktop.click("Yard");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Yes"); }));
     });
 }
 
@@ -423,6 +554,18 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
             desktop.wait_for("Add Entry...");
             EXPECT_TRUE(eventually([&] { return !desktop.shows(sign); }));
         }
+    });
+}
+
+// Somebody clicks faster than the relay answers.
+TEST_F(address_book_page, turns_a_page_with_each_click) {
+    fill(25);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("1/3");
+        test_windows().thread.send([&] { relay.is_silent = true; });
+        desktop.click("Last page");
+        desktop.wait_for("3/3");
     });
 }
 

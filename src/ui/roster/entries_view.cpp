@@ -26,7 +26,7 @@ entries_view_t::entries_view_t(entry_place_t place, entry_actions_t& actions)
       tiles_(face_.style(), source(), &actions.selection_) {
     actions_.views_.push_back(this);
     for (const entry_action_t& action : entry_actions())
-        if (action.has_button && actions_.is_there(action, place_)) {
+        if (std::ranges::count(action.row_buttons, place_) != 0 && actions_.is_there(action, place_)) {
             buttons_.push_back(&action);
             face_.buttons.push_back({action.drawing.name, 20, dark_grey});
         }

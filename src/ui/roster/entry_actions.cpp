@@ -78,16 +78,16 @@ void rename(const entry_work_t& work) {
 }
 
 void remove_from_book(const entry_work_t& work) {
-    const auto remove = [&of = work.of, &view = work.view, items = work.items] {
-        of.frame.computers().books.remove(items, of.while_there([&of, &view, items](const string_t& trouble) {
+    const auto remove = [&of = work.of, items = work.items] {
+        of.frame.computers().books.remove(items, of.while_there([&of, items](const string_t& trouble) {
             if (trouble.is_empty())
-                view.forget(items);
+                of.forget(items);
             else
                 of.tell(trouble);
         }));
     };
     if (work.items.size() > 1)
-        work.of.ask(with_count("kl.abook.dlg.remove.items", work.items.size()), remove);
+        work.of.ask_about_book(with_count("kl.abook.dlg.remove.items", work.items.size()), remove);
     else
         remove();
 }
@@ -109,6 +109,12 @@ public:
         on_escape({this, &dialog_t::close});
     }
     void grab_focus() override { no_.grab_focus(); }
+    void go_with_book(address_books_t& books) {
+        watch_ = books.watch([this](uint32_t news) {
+            if (news & address_books_t::current_news)
+                close();
+        });
+    }
 
 private:
     void confirm() {
@@ -118,6 +124,7 @@ private:
     }
 
     const callable_t<void()> confirmed_;
+    std::unique_ptr<address_books_t::watch_t> watch_;
     button_t yes_{tr("kl.dlg.yes"), {this, &question_dialog_t::confirm}, dialog_button};
     button_t no_{tr("kl.dlg.no"), {this, &dialog_t::close}, dialog_button};
 };
@@ -144,12 +151,13 @@ const entry_action_t actions[] = {
      .places = everywhere,
      .run = connect<screen_call>,
      .features = {"kl.features.connect"},
-     .has_button = true},
+     .row_buttons = {address_book, contacts, nearby}},
     {.text = "kl.abook.item.menu.file_manager",
      .drawing = {"folder"},
      .places = everywhere,
      .run = connect<files_call>,
-     .features = {"kl.features.connect", "kl.features.file_manager"}},
+     .features = {"kl.features.connect", "kl.features.file_manager"},
+     .row_buttons = everywhere},
     {.text = "kl.abook.item.menu.vpn",
      .drawing = {"vpn"},
      .places = everywhere,
@@ -299,10 +307,21 @@ void entry_actions_t::wake(const roster_item_t& item) {
         view->redraw();
 }
 
+void entry_actions_t::forget(const roster_items_t& items) {
+    for (entries_view_t* const view : views_)
+        view->forget(items);
+}
+
 // Questions and answers
 
 void entry_actions_t::ask(const string_t& question, callable_t<void()> confirmed) {
     dialogs.show_dialog(std::make_unique<question_dialog_t>(question, std::move(confirmed)));
+}
+
+void entry_actions_t::ask_about_book(const string_t& question, callable_t<void()> confirmed) {
+    auto dialog = std::make_unique<question_dialog_t>(question, std::move(confirmed));
+    dialog->go_with_book(frame.computers().books);
+    dialogs.show_dialog(std::move(dialog));
 }
 
 void entry_actions_t::tell(const string_t& trouble, callable_t<void()> read) {

@@ -40,7 +40,7 @@ struct entry_action_t {
     void (*run)(const entry_work_t& work);
     std::vector<const char*> features = {};                 // settings: it is there if all are on
     bool (*is_offered)(const entry_work_t& work) = nullptr; // asked each time that the menu opens
-    bool has_button = false;                                // in each row, too
+    std::vector<entry_place_t> row_buttons = {};            // where each row has one for it, too
 };
 std::span<const entry_action_t> entry_actions();
 
@@ -58,6 +58,8 @@ public:
     contacts_t& contacts;
     dialog_host_t& dialogs;
     void ask(const string_t& question, callable_t<void()> confirmed);
+    // About the address book that is shown: when another one is, the question goes.
+    void ask_about_book(const string_t& question, callable_t<void()> confirmed);
     // What has gone wrong, once nobody is writing.
     void tell(const string_t& trouble, callable_t<void()> read = {});
     // The relay may answer after the page has gone: such a call does nothing then.
@@ -74,6 +76,7 @@ public:
     roster_items_t selected() const; // in all views, in their order
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
     void deselect_all() { selection_.clear(); }
+    void forget(const roster_items_t& items); // which the user has taken away: see entries_view_t
 
 private:
     friend class entries_view_t;

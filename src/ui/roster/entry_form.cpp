@@ -19,6 +19,8 @@ public:
     entry_form_t(entry_actions_t& of, bool moves, const roster_items_t& items, const typed_t& typed)
         : book_form_t(of, {.title = moves ? "kl.abook.menu.move" : "kl.abook.menu.add_item"}), moves_(moves),
           given_(items), watch_(books().watch([this](uint32_t news) {
+              if (moves_ && (news & address_books_t::current_news)) // they are in the book of before
+                  return of_.dialogs.close_dialog();
               if (news & address_books_t::books_news)
                   show_book();
           })) {
@@ -52,8 +54,11 @@ private:
     }
     void show_book() {
         const std::vector<vorlix::roster_t> all = choices();
-        if (std::ranges::count(all, book_, &vorlix::roster_t::book_id) == 0)
-            book_ = all.empty() ? 0 : all.front().book_id;
+        const auto is_there = [&](uint64_t book) {
+            return std::ranges::count(all, book, &vorlix::roster_t::book_id) != 0;
+        };
+        if (!is_there(book_)) // or the list has only come now
+            book_ = is_there(books().current()) ? books().current() : all.empty() ? 0 : all.front().book_id;
         const auto found = std::ranges::find(all, book_, &vorlix::roster_t::book_id);
         book_field_.show({"phone_book"}, found == all.end() ? tr("kl.abook.none") : found->book_name);
         check();
@@ -82,6 +87,12 @@ private:
         if (!typed.wrong.is_empty())
             return answer()(tr("kl.dlg.closed.invalid_addr.message") + "\n" + typed.wrong);
         const auto done = while_there([this](const string_t& trouble, const roster_items_t& refused) {
+            if (moves_) {
+                std::erase_if(items_, [&](const roster_item_t& item) {
+                    return std::ranges::count(refused, item.item_id, &roster_item_t::item_id) != 0;
+                });
+                of_.forget(items_);
+            }
             if (!trouble.is_empty()) { // the others are there
                 given_ = refused;
                 addresses_.set_text(joined_addresses(refused));

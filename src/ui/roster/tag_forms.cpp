@@ -48,6 +48,10 @@ private:
     string_t folder_, trouble_;
     size_t open_ = 0; // questions
     entry_t name_;
+    const std::unique_ptr<address_books_t::watch_t> watch_ = books().watch([this](uint32_t news) {
+        if (news & address_books_t::current_news) // the tag is one of the book before
+            of_.dialogs.close_dialog();
+    });
 };
 
 // What entries are tagged with, and what else there is. Each change is made at once.

@@ -15,10 +15,12 @@ public:
         : column_t({.spacing = 10}), application_(application), session_(session),
           is_wanted_(application.surroundings().settings, layer_id_t::user, "kl.ui.comment_session") {
         is_asked_.set_on(true);
+        is_asked_.set_visible(!is_wanted_.is_fixed());
         add(label(tr("kl.dlg.closed.comment.hint"), wrapped), text_, is_asked_);
     }
     ~comment_box_t() override {
-        is_wanted_.set_if_new(is_asked_.is_on());
+        if (!is_asked_.is_on()) // else he may have switched it off elsewhere meanwhile
+            is_wanted_.set_if_new(false);
         ipc::session_comment_t comment;
         comment.session = session_;
         comment.text = text_.text();
@@ -30,7 +32,7 @@ private:
     application_t& application_;
     const uint64_t session_;
     setting_t<bool> is_wanted_;
-    text_area_t text_;
+    text_area_t text_{{.has_tabs = false}}; // the button comes next
     check_box_t is_asked_{tr("kl.cfg.ui.comment_session")};
 };
 

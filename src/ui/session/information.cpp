@@ -90,13 +90,13 @@ session_information_t::session_information_t(session_t& session, child_t picture
 }
 
 void session_information_t::open() {
-    if (!session_.is_live())
+    if (!session_.is_live() || session_.is_recording()) // which doesn't know whom it shows
         return;
     if (system_)
         system_->ask();
     refresh();
     popup_.resize(small_size);
-    popup_.show_under(*this);
+    popup_.show_under(*this, full_size);
     refresh();
     clock_.start(1000);
 }

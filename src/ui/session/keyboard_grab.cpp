@@ -109,13 +109,14 @@ void keyboard_grab_t::release() {
 // The X server asks first who has come last. Window managers use the older kind of grab, which doesn't
 // exclude this one; where somebody has this kind, he keeps the key.
 void keyboard_grab_t::take_first_keys(bool on) {
+    if (!on)
+        again_.stop(); // also where none was free
     if (on != first_keys_.empty())
         return;
     Display* const display = gdk_x11_get_default_xdisplay();
     const Window root = DefaultRootWindow(display);
     XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
     if (!on) {
-        again_.stop();
         takes_again_ = false;
         g_signal_handlers_disconnect_by_data(gdk_keymap_get_default(), this);
         gdk_window_remove_filter(nullptr, on_x_event, view_.gtk());
@@ -129,7 +130,9 @@ void keyboard_grab_t::take_first_keys(bool on) {
     // While one of them is down, other keys would come as if the first layout were active.
     unsigned controls = XkbPCF_GrabsUseXKBStateMask | XkbPCF_LookupStateWhenGrabbed;
     XkbSetPerClientControls(display, controls, &controls);
-    grab_first_keys();
+    // Another session's window, which the user has just left, lets go of them when it hears of that.
+    if (!grab_first_keys())
+        again_.start(desktop_pause_ms);
     if (first_keys_.empty())
         return;
     gdk_window_add_filter(nullptr, on_x_event, view_.gtk());
@@ -140,7 +143,8 @@ void keyboard_grab_t::take_first_keys(bool on) {
     g_signal_connect(gdk_keymap_get_default(), "keys-changed", G_CALLBACK(on_keymap_changed), this);
 }
 
-void keyboard_grab_t::grab_first_keys() {
+bool keyboard_grab_t::grab_first_keys() {
+    bool has_all = true;
     Display* const display = gdk_x11_get_default_xdisplay();
     const Window root = DefaultRootWindow(display);
     XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
@@ -167,13 +171,18 @@ void keyboard_grab_t::grab_first_keys() {
                           1,
                           &modifiers) == 0)
             first_keys_.push_back(static_cast<uint8_t>(keycode));
+        else
+            has_all = false;
     }
+    return has_all;
 }
 
 // Whoever takes a key once more comes last again, and no press gets lost in between.
 void keyboard_grab_t::take_again() {
     again_.stop();
     takes_again_ = false;
+    if (first_keys_.empty())
+        return take_first_keys(true);
     const std::vector<uint8_t> old = std::exchange(first_keys_, {});
     grab_first_keys();
     if (first_keys_.empty()) { // this keyboard has none of them

@@ -24,7 +24,7 @@ public:
     void take_first_keys(bool on);
 
 private:
-    void grab_first_keys();
+    bool grab_first_keys(); // false: others have some of them
     void take_again();
 
     const widget_t& view_;

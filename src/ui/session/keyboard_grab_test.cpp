@@ -4,6 +4,7 @@
 #include "ui/toolkit/gl_area.h"
 
 #include <X11/XKBlib.h>
+#include <X11/extensions/XInput2.h>
 #include <X11/extensions/XTest.h>
 #define XK_CYRILLIC
 #define XK_LATIN1
@@ -74,6 +75,28 @@ TEST_F(hotkeys, reach_the_other_computer) {
     });
 }
 
+TEST_F(hotkeys, stay_here_while_the_viewer_only_watches) {
+    use_windows([&](test_desktop_t& desktop) {
+        constexpr int f12 = 96;
+        Display* const own = XOpenDisplay(desktop.display().c_str());
+        XGrabKey(own, f12, AnyModifier, DefaultRootWindow(own), True, GrabModeAsync, GrabModeAsync);
+        XSync(own, False);
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_TRUE(eventually([&] { // until the window has the keys
+            desktop.press("a");
+            return host.heard().find("-key " + std::to_string(KC_A)) != std::string::npos;
+        }));
+        host.set_permission(permission_id_t::input, false);
+        EXPECT_TRUE(eventually([&] {
+            desktop.press("ctrl+F12");
+            return XPending(own) > 0;
+        }));
+        XCloseDisplay(own);
+    });
+}
+
 // A text expander lends a letter that the keyboard lacks a key, and takes it back before a busy window looks.
 TEST_F(hotkeys, come_with_what_other_programs_type) {
     use_windows([&](test_desktop_t& desktop) {
@@ -113,6 +136,75 @@ TEST_F(hotkeys, count_for_a_click_also_from_another_window) {
         desktop.release_key("ctrl");
         EXPECT_TRUE(host.hears("-" + control)) << host.heard();
     });
+}
+
+// Somebody looks at his settings, and then goes on working on the other computer, where a click would change
+// something.
+TEST_F(hotkeys, go_to_the_page_that_is_seen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::settings); });
+        desktop.wait_for("Settings/User Interface");
+        desktop.press("a");
+        desktop.click(tab.center());
+        EXPECT_TRUE(eventually([&] { // until the window has the keys
+            desktop.press("b");
+            return host.heard().find("-key " + std::to_string(KC_B)) != std::string::npos;
+        }));
+        EXPECT_EQ(host.heard().find("key " + std::to_string(KC_A) + "\n"), std::string::npos) << host.heard();
+    });
+}
+
+// He changes to another session's window, and that hears of it before the last one does.
+TEST(keyboard_grab, gets_what_another_window_still_has) {
+    test_windows();
+    constexpr int super = 133;
+    const auto open = [] { return XOpenDisplay(test_windows().desktop.display().c_str()); };
+    Display *const menu = open(), *const last = open();
+    XGrabKey(menu, super, AnyModifier, DefaultRootWindow(menu), True, GrabModeAsync, GrabModeAsync);
+    XSync(menu, False);
+    int major = 2, minor = 0;
+    XIQueryVersion(last, &major, &minor);
+    XIGrabModifiers modifiers = {.modifiers = static_cast<int>(XIAnyModifier), .status = 0};
+    unsigned char bits[XIMaskLen(XI_KeyRelease)] = {};
+    XISetMask(bits, XI_KeyPress);
+    XIEventMask mask = {.deviceid = XIAllMasterDevices, .mask_len = sizeof(bits), .mask = bits};
+    ASSERT_EQ(XIGrabKeycode(last,
+                            XIAllMasterDevices,
+                            super,
+                            DefaultRootWindow(last),
+                            XIGrabModeAsync,
+                            XIGrabModeAsync,
+                            True,
+                            &mask,
+                            1,
+                            &modifiers),
+              0);
+
+    gl_area_t area;
+    window_t window({.title = "view", .size = {300, 200}}, area);
+    keyboard_grab_t grab(area);
+    bool has_super = false; // for the windows' thread
+    area.on_key([&](const area_key_t& key) {
+        has_super |= key.keycode == super;
+        return true;
+    });
+    window.show();
+    grab.take_first_keys(true);
+    XCloseDisplay(last);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(desktop.wait_for_window("view").center());
+        EXPECT_TRUE(eventually([&] {
+            desktop.press("super");
+            bool has_it = false;
+            test_windows().thread.send([&] { has_it = has_super; });
+            return has_it;
+        }));
+    });
+    XCloseDisplay(menu);
 }
 
 // While Shift is held, too, which is one of the keys that the view takes.

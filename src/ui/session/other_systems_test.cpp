@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "ui/main/test_main_window.h"
 
 namespace app {
@@ -96,6 +98,24 @@ TEST_F(other_systems_windows, show_the_screen_again_when_the_host_does_not_switc
     });
 }
 
+// Such as that of a tunnel's port, which comes before the first picture.
+TEST_F(other_systems_windows, leave_a_notice_until_it_is_read) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        host.tell(notice_kind_t::elevation_denied);
+        desktop.wait_for("Elevation denied");
+        host.tell(notice_kind_t::switch_sides); // shows the screen, as a first picture does
+        host.tell(notice_kind_t::switch_back);
+        EXPECT_TRUE(host.hears("notice 1 /")); // so the session has heard both
+        test_windows().thread.send([] {});
+        EXPECT_TRUE(desktop.shows("Elevation denied"));
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Elevation denied"); }));
+    });
+}
+
 TEST_F(other_systems_windows, tell_when_a_screenshot_is_lost) {
     settings.add_text_layer(layer_id_t::custom_defaults,
                             "kl.privacy.scrshot.path_cfg=2\nkl.privacy.scrshot.path=/nowhere\n");
@@ -141,6 +161,23 @@ TEST_F(other_systems_windows, leave_no_button_down) {
         EXPECT_TRUE(eventually([&] { return desktop.pixel(place) != seen; }));
         desktop.release();
         EXPECT_TRUE(host.hears("-button"));
+    });
+}
+
+// He doesn't want to see the other user's pointer, but his view shall go with it.
+TEST_F(other_systems_windows, are_asked_for_the_pointer_that_the_view_follows) {
+    settings.write(layer_id_t::user, "kl.image.show_remote_cursor_option", "0");
+    settings.write(layer_id_t::user, "kl.image.follow_remote_cursor", "true");
+    std::atomic<int> wish = -1;
+    prepare_host = [&wish](test_other_host_t& host) {
+        host.add_handlers({record_handler<peer::command_t>([&wish](const auto& command) {
+            if (command->command == static_cast<uint8_t>(session_command_t::show_pointer))
+                wish = command->argument;
+        })});
+    };
+    use_windows([&](test_desktop_t&) {
+        call().let_in(peer::own_version_record(), {permission_id_t::input});
+        EXPECT_TRUE(eventually([&] { return wish == 2; }));
     });
 }
 

@@ -1,6 +1,7 @@
 #include "ui/session/session_dialogs.h"
 
 #include "ui/toolkit/entry.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/toggle.h"
 
 namespace app {
@@ -18,6 +19,7 @@ public:
         else
             set_content(label(tr("kl.dlg.elevation.request.auth_ask"), wrapped));
         set_buttons(ok_, cancel_);
+        on_escape({this, &dialog_t::close});
         enable_account();
     }
 
@@ -56,6 +58,7 @@ public:
     terminal_dialog_t(user_choice_t& choice, callable_t<void()> canceled)
         : dialog_t({.drawing = {"monitor_waiting", 48, warning_amber}, .title = tr("kl.dlg.terminal.title")}),
           answer_(choice), cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
+        name_field(account_, tr("kl.dlg.terminal.user"));
         set_content(label(tr("kl.dlg.terminal.users_logged_on"), wrapped), console_, user_, account_);
         set_buttons(ok_, cancel_);
         enable_account();
@@ -92,6 +95,10 @@ public:
                                         name.is_empty() ? tr("kl.dlg.switch_sides.remote_user") : name),
                           wrapped));
         set_buttons(ok_, cancel_);
+        on_escape([this] {
+            if (cancel_.is_enabled())
+                close();
+        });
     }
 
 private:
@@ -118,6 +125,7 @@ public:
         kinds_.add(label(tr("kl.dlg.restart.message_text"), wrapped), normal_, forced_);
         kinds_.set_visible(session.peer_program().platform != peer::platform_linux); // it has no safe mode
         set_buttons(ok_, cancel_);
+        on_escape({this, &dialog_t::close});
     }
 
 private:

@@ -44,19 +44,23 @@ template <class T>
 menu_item_t option(const char* text, peer_setting_t<T>& setting, T value) {
     return {.text = tr(text),
             .chosen = [&setting, value] { setting.set(value); },
-            .is_on = [&setting, value] { return setting.get() == value; }};
+            .is_on = [&setting, value] { return setting.get() == value; },
+            .is_enabled = [&setting] { return !setting.is_fixed(); }};
 }
 template <class T>
-menu_item_t check(const char* text, peer_setting_t<T>& setting) {
-    return {.text = tr(text),
-            .is_on = [&setting] { return setting.get() == T{1}; },
-            .turn = [&setting](bool on) { setting.set(on); }};
+menu_item_t check(const char* text, peer_setting_t<T>& setting, callable_t<bool()> can = {}) {
+    return {
+        .text = tr(text),
+        .is_on = [&setting] { return setting.get() == T{1}; },
+        .turn = [&setting](bool on) { setting.set(on); },
+        .is_enabled = [&setting, can = std::move(can)] { return !setting.is_fixed() && (!can || can()); }};
 }
 
 menu_item_t view_mode(const char* text, peer_setting_t<uint32_t>& setting, view_mode_t mode) {
     return {.text = tr(text),
             .chosen = [&setting, mode] { setting.set(static_cast<uint32_t>(mode)); },
-            .is_on = [&setting, mode] { return view_mode_from_setting(setting.get()) == mode; }};
+            .is_on = [&setting, mode] { return view_mode_from_setting(setting.get()) == mode; },
+            .is_enabled = [&setting] { return !setting.is_fixed(); }};
 }
 
 } // namespace
@@ -218,14 +222,14 @@ items_t picture_qualities(session_view_t& view) {
     peer_settings_t& settings = session.settings();
     menu_item_t adaptive = check("kl.menu.display.imgqual.adaptive", settings.quality_adaptive);
     adaptive.is_visible = {&session.screen(), &viewed_screen_t::adaptive_available};
-    menu_item_t lossless = check("kl.menu.display.imgqual.lossless", settings.quality_lossless);
-    lossless.is_enabled = {&session.screen(), &viewed_screen_t::can_lossless};
     return {{},
             option("kl.menu.display.imgqual.best", settings.quality_preset, 0u),
             option("kl.menu.display.imgqual.fast", settings.quality_preset, 2u),
             option("kl.menu.display.imgqual.balanced", settings.quality_preset, 1u),
             adaptive,
-            lossless};
+            check("kl.menu.display.imgqual.lossless",
+                  settings.quality_lossless,
+                  {&session.screen(), &viewed_screen_t::can_lossless})};
 }
 
 items_t pointer_modes(session_view_t& view) {
@@ -239,11 +243,10 @@ items_t pointer_modes(session_view_t& view) {
 items_t pointer_choices(session_view_t& view) {
     session_t& session = view.session();
     peer_settings_t& settings = session.settings();
-    menu_item_t follow_focus = check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus);
-    follow_focus.is_enabled = [&session] {
-        return session.peer_program().capabilities.has(peer::capability_t::report_kbd_focus);
-    };
-    return {check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor), follow_focus};
+    return {check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor),
+            check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus, [&session] {
+                return session.peer_program().capabilities.has(peer::capability_t::report_kbd_focus);
+            })};
 }
 
 // --- Permissions

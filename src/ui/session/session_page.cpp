@@ -107,13 +107,20 @@ void session_page_t::add_panel(std::unique_ptr<session_panel_t> panel) {
 
 void session_page_t::show_connection_state(connection_state_t state, result_t reason) {
     end_reason_ = reason;
+    if (state == connection_state_t::closed) {
+        if (frame().is_full_screen())
+            set_fullscreen(false);
+        show_header(true);
+        update_status();
+        return connection_page_t::show_connection_state(state, reason); // which may delete this
+    }
     connection_page_t::show_connection_state(state, reason);
-    if (state == connection_state_t::closed && frame().is_full_screen())
-        set_fullscreen(false);
-    if (state == connection_state_t::running && !shown_panel_)
+    if (state == connection_state_t::running && !shown_panel_) {
+        gets_keyboard_back_ = dialogs().has_dialog(); // a notice, which he still reads
         take_keyboard();
-    else
+    } else {
         show_header(true); // the way out
+    }
     update_status();
 }
 
@@ -122,15 +129,29 @@ void session_page_t::show_notice(const session_notice_t& notice) {
     show_header(true);
 }
 
-// Who writes elsewhere in the window goes on writing there, and not to the other computer.
+// Who writes elsewhere in the window, or looks at another of its pages, goes on there.
 void session_page_t::take_keyboard() {
-    if (!dialogs().has_dialog() && !frame().window().is_written_in())
+    if (gtk_widget_get_mapped(gtk()) && !dialogs().has_dialog() && !frame().window().is_written_in())
         area_.grab_focus();
+}
+
+void session_page_t::on_shown() {
+    has_unseen_ = false;
+    show_title();
+    gets_keyboard_back_ = dialogs().has_dialog();
+    if (gets_keyboard_back_)
+        grab_focus();
+    else if (shown_panel_)
+        select_panel(*shown_panel_);
+    else if (session().is_live())
+        take_keyboard();
+    if (std::exchange(waits_for_full_screen_, false) && session().is_live())
+        set_fullscreen(true);
 }
 
 void session_page_t::on_dialog_closed() {
     if (std::exchange(gets_keyboard_back_, false))
-        take_keyboard();
+        shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();
 }
 
 void session_page_t::add_farewell(column_t& dialog) {
@@ -185,9 +206,11 @@ void session_page_t::set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) {
 }
 
 void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool is_idle) {
+    constexpr uint64_t own_ms = 2000; // what comes back is his own move, and the view has followed that
     view_.set_pointer_place(in_picture, is_idle);
     const auto picture = pictures_.find(seen_);
-    if (!in_picture || picture == pictures_.end() || !session().settings().follow_remote_cursor.get())
+    if (!in_picture || picture == pictures_.end() || monotonic_ms() - last_motion_ms_ < own_ms ||
+        !session().settings().follow_remote_cursor.get())
         return;
     const extent_t size = picture->second->size();
     view_.set_pan(
@@ -242,10 +265,13 @@ void session_page_t::show_title() {
     const string_t title = session().is_recording() ? tr("kl.main_bar.session_playback_tab")
                            : name.is_empty()        ? session().display_name()
                                                     : name;
-    frame().set_title(calling_panel_ ? "\u25cf " + title : title);
+    frame().set_title(calling_panel_ || has_unseen_ ? "\u25cf " + title : title);
 }
 
 void session_page_t::set_fullscreen(bool on) {
+    waits_for_full_screen_ = on && !gtk_widget_get_mapped(gtk());
+    if (waits_for_full_screen_)
+        return;
     frame().set_full_screen(on);
     show_header(true); // until the pointer leaves it, so that the way back has been seen
 }
@@ -253,6 +279,7 @@ void session_page_t::set_fullscreen(bool on) {
 // --- What the user does
 
 void session_page_t::on_motion(point_t to) {
+    last_motion_ms_ = monotonic_ms();
     move_header(to);
     pan(to);
     send_pointer(to);
@@ -276,6 +303,10 @@ void session_page_t::hide_header() {
 
 void session_page_t::hold_header(bool on) {
     is_header_held_ = on;
+    if (on && !gtk_widget_get_mapped(gtk())) { // nobody sees it
+        has_unseen_ = true;
+        show_title();
+    }
     if (!on)
         hide_header();
     else if (!is_header_shown_)
@@ -330,7 +361,7 @@ bool session_page_t::on_key(const area_key_t& key) {
     if (key.is_down && !view_.is_seen()) // it isn't meant for what nobody sees
         return true;
     last_use_ms_ = monotonic_ms();
-    grab_.on_key(key.keycode, key.is_down, session().settings().suppress_keys.get());
+    grab_.on_key(key.keycode, key.is_down, sends_hotkeys());
     session().input().send_key({.keycode = static_cast<uint8_t>(key.keycode),
                                 .keysym = key.keyval,
                                 .state = key.modifiers,
@@ -339,10 +370,15 @@ bool session_page_t::on_key(const area_key_t& key) {
     return true;
 }
 
-void session_page_t::update_grab() {
+// Who only watches, as a recording, needs them to leave the window.
+bool session_page_t::sends_hotkeys() {
     const auto control = session().permission_state(permission_id_t::input);
-    grab_.take_first_keys(has_focus_ && !is_menu_open_ && session().settings().suppress_keys.get() &&
-                          session().is_live() && control.is_allowed() && control.is_enabled());
+    return session().settings().suppress_keys.get() && session().is_live() && control.is_allowed() &&
+           control.is_enabled();
+}
+
+void session_page_t::update_grab() {
+    grab_.take_first_keys(has_focus_ && !is_menu_open_ && sends_hotkeys());
 }
 
 void session_page_t::on_window_focus(bool has_it) {
@@ -381,22 +417,31 @@ void session_page_t::on_menu(bool is_open) {
 }
 
 void session_page_t::select_monitor(uint8_t index) {
+    follow_monitor(index);
+    show_screen();
+    take_keyboard();
+}
+
+// By itself: who is in a panel stays there, and goes on writing.
+void session_page_t::follow_monitor(uint8_t index) {
     is_choice_open_ = true;
     mark_monitor(index);
     session().screen().select_monitor(index);
-    show_screen();
     if (pictures_.contains(index))
         see_monitor(index);
-    take_keyboard();
 }
 
 void session_page_t::select_panel(const session_panel_t& panel) {
     shown_panel_ = &panel;
+    // Behind another page or a dialog, it leaves the keys there. Once the user sees it, this comes once more.
+    const bool is_covered = dialogs().has_dialog();
+    const bool is_seen = !is_covered && gtk_widget_get_mapped(gtk());
+    gets_keyboard_back_ = is_covered;
     screen_.set_visible(false);
     for (size_t index = 0; index < panels_.size(); ++index) {
         panels_[index]->set_visible(panels_[index].get() == &panel);
         panel_buttons_[index]->set_on(panels_[index].get() == &panel);
-        if (panels_[index].get() == &panel)
+        if (panels_[index].get() == &panel && is_seen)
             panels_[index]->on_shown();
     }
     end_call();

@@ -31,6 +31,8 @@ public:
 
     // Also while something else in the window has the keyboard, and when this page comes back in front.
     void on_window_focus(bool has_it);
+    void on_shown(); // the user has turned to it
+    using connection_page_t::dialogs;
 
 private:
     // What the session tells
@@ -44,7 +46,7 @@ private:
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& shape) override;
     void set_pointer_place(std::optional<point_t> in_picture, bool is_idle) override;
     void update_status() override;
-    void follow_monitor(uint8_t monitor) override { select_monitor(monitor); }
+    void follow_monitor(uint8_t monitor) override;
     void set_fullscreen(bool on) override;
 
     // For the parts
@@ -71,6 +73,7 @@ private:
     bool on_key(const area_key_t& key);
     void on_focus(bool has_it);
     void on_away();
+    bool sends_hotkeys();
     void update_grab();
     void show_pointer();
     void take_keyboard();
@@ -103,12 +106,15 @@ private:
     bool is_choice_open_ = false; // the other computer may still send the one from before
     bool is_header_shown_ = true;
     bool is_header_held_ = false;
+    bool has_unseen_ = false;       // it was held behind another page
     bool is_pointer_below_ = false; // the header, for certain
     bool is_menu_open_ = false;
+    bool waits_for_full_screen_ = false; // until the user turns to this page
     bool has_focus_ = false;
     bool has_window_focus_ = false;
     bool gets_keyboard_back_ = false; // a dialog has taken it
     uint64_t last_use_ms_ = 0;
+    uint64_t last_motion_ms_ = 0; // of his own pointer, over the view
     result_t end_reason_;
 
     // What subjects have added

@@ -20,7 +20,7 @@ public:
         icon_.set({"eye_crossed_out", 16, is_private ? strong_blue : faint});
         icon_.set_tooltip(
             tr(is_private ? "kl.status.tooltip.privacy" : "kl.status.tooltip.privacy_disabled"));
-        set_visible(session_.is_live());
+        set_visible(session_.is_live() && session_.is_for(peer::session_channel_bit_t::tramix));
     }
 
 private:

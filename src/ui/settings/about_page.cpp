@@ -35,7 +35,7 @@ string_t fingerprint_text(const string_t& fingerprint) {
 about_page_t::about_page_t(const settings_place_t& place) : settings_page_t(place) {
     const version_t& version = program_version();
     auto numbers = column({.spacing = 10}, label(tr("kl.about.ver.prog") + " " + version.to_string()));
-    if (version.revision)
+    if (version.revision && *version.revision)
         numbers->add(label(tr("kl.about.ver.commit") + " " +
                            string_t(char_view_t(version.revision).substr(0, revision_size))));
     numbers->add(aligned(0, 0, web_link("kl.about.ver.privacy", "kl.about.ver.privacy.href")));

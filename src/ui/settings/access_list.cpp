@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/utf8.h"
 #include "base/text/views.h"
 #include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
@@ -14,15 +15,8 @@ constexpr char list_key[] = "kl.security.acl_list";
 
 // An ID is shown in groups, and compared without them.
 string_t plain_entry(char_view_t text) {
-    text = view_trim(text);
-    if (text.find_first_not_of("0123456789*? ") != text.npos)
-        return text;
-    string_t plain;
-    for (const char character : text) {
-        if (character != ' ')
-            plain.append(character);
-    }
-    return plain;
+    const std::string plain = utf8_plain(text);
+    return plain.find_first_not_of("0123456789*?") == plain.npos ? char_view_t(plain) : view_trim(text);
 }
 
 } // namespace

@@ -19,6 +19,7 @@ public:
         window_.show();
         panel_.show(number);
     }
+    bool has_dialog() const { return panel_.has_dialog(); }
 
 private:
     settings_panel_t panel_;

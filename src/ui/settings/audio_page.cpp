@@ -50,11 +50,12 @@ audio_page_t::audio_page_t(const settings_place_t& place)
       play_box_(place, "kl.audio.playback", {.text = tr("kl.cfg.audio.output.active")}),
       output_(place, "kl.audio.playback_device", [this] { return plays_.get(); }),
       port_(place.application.surroundings().ui) {
+    sources_.add(what_);
     if (pulse_.is_installed())
         add(content_);
     else
         add(label(tr("kl.cfg.audio.nolibpulse"), {.font = "DejaVu Sans italic", .wraps = true}), content_);
-    content_.add(section(tr("kl.cfg.audio.transmission"), transmit_box_, what_, indented(source_)),
+    content_.add(section(tr("kl.cfg.audio.transmission"), transmit_box_, sources_, indented(source_)),
                  section(tr("kl.cfg.audio.output"),
                          play_box_,
                          label(tr("kl.cfg.audio.output.device")),
@@ -80,7 +81,7 @@ void audio_page_t::on_devices() {
 }
 
 void audio_page_t::show() {
-    what_.set_enabled(transmits_.get());
+    sources_.set_enabled(transmits_.get());
     source_.show();
     output_.show();
 }

@@ -33,6 +33,7 @@ private:
     watched_setting_t<bool> transmits_, hears_output_, plays_;
     setting_check_t transmit_box_;
     setting_options_t<bool> what_;
+    column_t sources_; // with that, which knows itself whether it is locked
     device_choice_t source_;
     setting_check_t play_box_;
     device_choice_t output_;

@@ -1,5 +1,6 @@
 #include "ui/settings/folder_setting.h"
 
+#include "base/files/file_system.h"
 #include "desktop/open.h"
 #include "ui/toolkit/texts.h"
 
@@ -14,11 +15,17 @@ folder_setting_t::folder_setting_t(const settings_place_t& place, const style_t&
       custom_(style.custom, group_, {this, &folder_setting_t::ask}),
       choose_(tr(style.choose), {this, &folder_setting_t::ask},
               {.fill = rgb(204, 208, 196), .has_outline = false, .size = {200, 30}}),
-      path_("", [this] { open_path(folder()); }), dialog_({.kind = file_dialog_kind_t::open_folder,
-                                                           .title = tr("kl.cfg.folder"),
-                                                           .confirm = tr("kl.cfg.open"),
-                                                           .cancel = tr("kl.dlg.cancel")},
-                                                          {this, &folder_setting_t::take}) {
+      path_("",
+            [this] {
+                if (choice_.get() != custom)
+                    (void)make_dir(usual_folder_); // nothing has been stored there yet
+                open_path(folder());
+            }),
+      dialog_({.kind = file_dialog_kind_t::open_folder,
+               .title = tr("kl.cfg.folder"),
+               .confirm = tr("kl.cfg.open"),
+               .cancel = tr("kl.dlg.cancel")},
+              {this, &folder_setting_t::take}) {
     nowhere_.set_visible(!style.nowhere.is_empty());
     add(nowhere_, usual_, custom_, indented(aligned(0, 0, choose_)), aligned(0, 0, path_));
     show();
@@ -36,7 +43,8 @@ void folder_setting_t::show() {
     nowhere_.set_on(is_nowhere);
     custom_.set_on(choice == custom);
     usual_.set_on(!is_nowhere && choice != custom);
-    choose_.set_enabled(choice == custom);
+    choose_.set_enabled(choice == custom && folder_.why_locked().is_empty());
+    choose_.set_tooltip(folder_.why_locked());
     path_.set_text(folder());
     path_.set_visible(!folder().is_empty());
     const string_t why = choice_.why_locked();
@@ -47,6 +55,8 @@ void folder_setting_t::show() {
 // Nothing is stored until there is a folder: the option goes back to where it was.
 void folder_setting_t::ask() {
     show();
+    if (!folder_.why_locked().is_empty()) // there is only one
+        return choice_.set(custom);
     dialog_.show(*this);
 }
 

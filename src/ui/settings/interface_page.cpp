@@ -66,10 +66,14 @@ void interface_page_t::show_language() {
         languages_.choose(static_cast<uint32_t>(known - languages().begin()) + 1);
     else
         languages_.choose({});
-    const string_t why = language_.why_locked();
+    const string_t why =
+        language_.why_locked().is_empty() ? is_automatic_.why_locked() : language_.why_locked();
     languages_.set_enabled(why.is_empty());
     languages_.set_tooltip(why);
-    restart_.set_enabled(is_automatic_.get() != was_automatic_ ||
+    const translations_t wanted(is_automatic_.get() ? ui_language_from_env() : language_.get());
+    const bool is_another = // than the windows speak, since before the page was made
+        &wanted.language() != &translations().language();
+    restart_.set_enabled(is_another || is_automatic_.get() != was_automatic_ ||
                          (!was_automatic_ && language_.get() != old_language_));
 }
 

@@ -17,7 +17,7 @@ entry_style_t captioned(const char* caption, int32_t width, bool is_secret = fal
 
 std::optional<uint16_t> port_of(const entry_t& entry) {
     uint16_t port = 0;
-    return string_parse_uint16(entry.text(), port) ? std::optional(port) : std::nullopt;
+    return string_parse_uint16(view_trim(entry.text()), port) ? std::optional(port) : std::nullopt;
 }
 
 } // namespace
@@ -146,7 +146,7 @@ void network_page_t::apply() {
 
 void network_page_t::store_address() {
     const auto port = port_of(port_entry_);
-    const string_t address = address_entry_.text();
+    const string_t address = view_trim(address_entry_.text()); // pasted with a blank, it would be unknown
     if (!port || *port == 0 || address.is_empty())
         return;
     const config_batch_t batch(place().settings);

@@ -1,5 +1,7 @@
 #include "ui/settings/pages.h"
 
+#include <algorithm>
+
 #include "ui/settings/about_page.h"
 #include "ui/settings/audio_page.h"
 #include "ui/settings/capture_page.h"
@@ -79,6 +81,13 @@ const settings_row_t rows[] = {
      user,
      make<file_transfer_page_t>},
     {capture, "kl.cfg.capture.title", "capture", {"kl.ui.cfg_enable_capture"}, user, make<capture_page_t>},
+    {recording,
+     "kl.cfg.recording.title",
+     "recordings",
+     {enabled, "kl.ui.cfg_enable_recording", "kl.features.sess_record"},
+     each,
+     make<recording_page_t>,
+     "kl.cfg.recording.unlock"},
     {wake_on_lan,
      "kl.cfg.wol.title",
      "wake",
@@ -86,13 +95,6 @@ const settings_row_t rows[] = {
      both,
      make<wol_page_t>,
      "kl.cfg.wol.unlock"},
-    {recording,
-     "kl.cfg.recording.title",
-     "recordings",
-     {enabled, "kl.ui.cfg_enable_recording"},
-     each,
-     make<recording_page_t>,
-     "kl.cfg.recording.unlock"},
     {about, "kl.about.title", "information", {}, user, make<about_page_t>, nullptr, true},
 };
 
@@ -100,6 +102,19 @@ const settings_row_t rows[] = {
 
 std::span<const settings_row_t> settings_rows() {
     return rows;
+}
+
+bool offers_settings(const config_store_t& settings, uint32_t number) {
+    const auto row = std::ranges::find(rows, number, &settings_row_t::number);
+    return row != std::end(rows) && std::ranges::all_of(row->switches, [&](const char* key) {
+               return settings.read_bool(key).value_or(false);
+           });
+}
+
+bool offers_password(const config_store_t& settings) {
+    return settings.read_bool("kl.features.accept").value_or(false) &&
+           settings.read_bool("kl.features.unattended").value_or(false) &&
+           offers_settings(settings, security);
 }
 
 } // namespace app

@@ -23,4 +23,8 @@ struct settings_row_t {
 };
 std::span<const settings_row_t> settings_rows(); // in the order of the list
 
+// A customised build and an administrator can switch pages off.
+bool offers_settings(const config_store_t& settings, uint32_t number);
+bool offers_password(const config_store_t& settings); // to who wants one for unattended access
+
 } // namespace app

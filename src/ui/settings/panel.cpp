@@ -39,9 +39,8 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
       }) {
     const config_store_t& settings = application.surroundings().settings;
     for (const settings_row_t& row : settings_rows()) {
-        const bool is_on = std::ranges::all_of(
-            row.switches, [&](const char* key) { return settings.read_bool(key).value_or(false); });
-        if (!is_on || (!main_window && row.windows == settings_row_t::windows_t::user))
+        if (!offers_settings(settings, row.number) ||
+            (!main_window && row.windows == settings_row_t::windows_t::user))
             continue;
         if (row.is_apart)
             sections_.add_gap();
@@ -114,6 +113,8 @@ string_t settings_panel_t::shown_title() const {
 }
 
 void settings_panel_t::unlock(uint32_t number) {
+    if (application_.is_service_missing()) // which would open them
+        return unlock_by_hand(number);
     ipc::settings_page_t wanted;
     wanted.page = static_cast<uint8_t>(number);
     application_.service().send(wanted);

@@ -18,6 +18,8 @@ public:
 
     void show(uint32_t number);   // see names.h; one that isn't there changes nothing
     string_t shown_title() const; // "" for none
+    bool has_dialog() const { return area_.has_dialog(); }
+    void grab_focus() override { area_.grab_focus(); } // for that
     void on_select(callable_t<void()> selected) { sections_.on_select(std::move(selected)); }
 
 private:

@@ -1,5 +1,6 @@
 #include "ui/settings/profile_dialog.h"
 
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -10,6 +11,8 @@ profile_dialog_t::profile_dialog_t(question_t question)
       name_({}, {this, &profile_dialog_t::confirm}),
       confirm_(question_.confirm, {this, &profile_dialog_t::confirm}, filled(accept_green)),
       cancel_(tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button) {
+    name_field(choice_, tr("kl.cfg.sec.perm.permission_profile"));
+    name_field(name_, tr("kl.abook.dlg.new_name"));
     confirm_.set_size(dialog_button.size);
     name_.on_change({this, &profile_dialog_t::check});
     choice_.ask_for(150);

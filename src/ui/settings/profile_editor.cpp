@@ -52,6 +52,8 @@ profile_editor_t::profile_editor_t(const settings_place_t& place)
           port_.post({this, &profile_editor_t::show});
       }) {
     choice_.ask_for(150);
+    for (widget_t* const password : std::initializer_list<widget_t*>{&has_password_, &set_password_})
+        password->set_visible(is_on(place, "kl.features.unattended")); // else none lets anybody in
     add(row({.spacing = 15},
             label(tr("kl.cfg.sec.perm.permission_profile"), {.font = "DejaVu Sans bold 10"}),
             grow(choice_)));
@@ -88,14 +90,15 @@ void profile_editor_t::add_right(permission_id_t permission) {
 void profile_editor_t::show() {
     names_ = profiles_.list_names(profile_filter_t::existing);
     actions_.clear();
-    if (!place_.is_locked &&
-        place_.settings.read_uint32("kl.security.permission_profiles.can_create") != 0u) {
-        actions_.push_back({"kl.cfg.sec.perm.profile.add", &profile_editor_t::add_profile});
-        if (!profiles_.editable_names().is_empty()) {
-            actions_.push_back({"kl.cfg.sec.perm.profile.remove", &profile_editor_t::remove_profile});
-            actions_.push_back({"kl.cfg.sec.perm.profile.rename", &profile_editor_t::rename_profile});
-        }
-    }
+    const bool can_name = place_.settings.read_uint32("kl.security.permission_profiles.can_create") != 0u;
+    const auto offer = [this](bool is_there, const action_t& action) {
+        if (is_there && !place_.is_locked)
+            actions_.push_back(action);
+    };
+    const bool has_own = !profiles_.editable_names().is_empty();
+    offer(can_name, {"kl.cfg.sec.perm.profile.add", &profile_editor_t::add_profile});
+    offer(has_own, {"kl.cfg.sec.perm.profile.remove", &profile_editor_t::remove_profile});
+    offer(has_own && can_name, {"kl.cfg.sec.perm.profile.rename", &profile_editor_t::rename_profile});
     string_array_t texts = shown_names(names_);
     for (const action_t& action : actions_)
         texts.push(tr(action.text));
@@ -106,15 +109,14 @@ void profile_editor_t::show() {
 void profile_editor_t::show_profile() {
     selected_ = selected();
     choice_.choose(static_cast<uint32_t>(std::ranges::find(names_, selected_) - names_.begin()));
-    permission_profile_t profile;
-    try {
-        profile = profiles_.get(selected_);
-    } catch (const strconv_exception_t&) { // something in it is no value: it grants nothing, as in a session
-    }
+    const permission_profile_t profile = read(selected_);
     const bool is_open = !place_.is_locked;
+    const string_t why = locked_setting_text(profile.password_fixed, is_open);
     has_password_.set_on(profile.has_password());
-    has_password_.set_enabled(is_open && !profile.password_fixed);
-    set_password_.set_enabled(is_open && !profile.password_fixed && profile.has_password());
+    has_password_.set_enabled(why.is_empty());
+    has_password_.set_tooltip(why);
+    set_password_.set_enabled(why.is_empty() && profile.has_password());
+    set_password_.set_tooltip(why);
     enabled_.set_on(profile.is_enabled());
     enabled_.set_enabled(is_open && !profile.enabled_fixed);
     for (const right_box_t& right : rights_) {
@@ -122,6 +124,14 @@ void profile_editor_t::show_profile() {
         right.box->set_on(profile.has(right.permission));
         right.box->set_enabled(is_open && profile.is_enabled() && !profile.value_fixed[right.permission] &&
                                (!needs || profile.has(*needs)));
+    }
+}
+
+permission_profile_t profile_editor_t::read(const string_t& name) const {
+    try {
+        return profiles_.get(name);
+    } catch (const strconv_exception_t&) { // something in it is no value: it grants nothing, as in a session
+        return permission_profile_t();
     }
 }
 
@@ -143,25 +153,43 @@ void profile_editor_t::choose() {
 
 void profile_editor_t::set_password(const string_t& profile, const string_t& password) {
     profiles_.set_password(profile, password);
-    // Without a password there is nothing that the second factor could add to.
-    if (password.is_empty() && !profiles_.has_passwords())
-        two_factor_key_store(place_.settings, {});
+    if (password.is_empty())
+        drop_second_factor();
     select(profile);
 }
 
+// Without a password there is nothing that it could add to. A profile that is off keeps its own.
+void profile_editor_t::drop_second_factor() {
+    if (!profiles_.has_passwords(profile_filter_t::existing))
+        two_factor_key_store(place_.settings, {});
+}
+
+bool profile_editor_t::can_set_password() const {
+    return !read(selected()).password_fixed;
+}
+
 void profile_editor_t::ask_for_password() {
+    if (!can_set_password())
+        return;
+    string_array_t names; // of those that can have another one
+    for (const string_t& name : names_) {
+        if (!read(name).password_fixed)
+            names.push(name);
+    }
     const auto answered = [this](const new_password_dialog_t::answer_t& answer) {
         if (answer.password.is_empty())
             show();
         else
             set_password(answer.profile, answer.password);
     };
-    const uint32_t index = static_cast<uint32_t>(std::ranges::find(names_, selected()) - names_.begin());
-    place_.dialogs.show_dialog(std::make_unique<new_password_dialog_t>(place_, names_, index, answered));
+    const uint32_t index = static_cast<uint32_t>(std::ranges::find(names, selected()) - names.begin());
+    place_.dialogs.show_dialog(std::make_unique<new_password_dialog_t>(place_, names, index, answered));
 }
 
 void profile_editor_t::toggle_password() {
-    if (has_password_.is_on())
+    const bool is_wanted = has_password_.is_on();
+    show_profile(); // nothing has changed yet, and the dialog can go without an answer
+    if (is_wanted)
         ask_for_password();
     else
         set_password(selected(), {});
@@ -183,6 +211,13 @@ void profile_editor_t::toggle_right(const right_box_t& right) {
     }
     profile.values[permission_id_t::sas] = permission_value_t::off; // nobody is asked for it
     profiles_.save_permissions(selected(), profile);
+    if (!accepts_ && selected() == profile_default) { // then they are about what the own sessions give away
+        const auto store = [&](const char* key, permission_id_t permission) {
+            place_.settings.write(layer_id_t::system, key, profile.has(permission) ? "1" : "0");
+        };
+        store("kl.security.frontend_clipboard", permission_id_t::clipboard);
+        store("kl.security.frontend_clipboard_files", permission_id_t::clipboard_files);
+    }
     show();
 }
 
@@ -224,6 +259,7 @@ void profile_editor_t::remove_profile() {
     const auto apply = [this, names](uint32_t chosen, const string_t& /*name*/) {
         if (!profiles_.remove(names.at(chosen)))
             return tr("kl.cfg.sec.perm.profile.error.not_removed");
+        drop_second_factor();
         select(profile_default);
         return string_t();
     };

@@ -11,6 +11,7 @@ public:
     explicit profile_editor_t(const settings_place_t& place);
     ~profile_editor_t() override;
 
+    bool can_set_password() const; // not where a customised build has fixed it
     void ask_for_password();
 
 private:
@@ -26,11 +27,13 @@ private:
     void add_right(permission_id_t permission);
     void show();
     void show_profile();
+    permission_profile_t read(const string_t& name) const;
     void choose();
     void select(const string_t& name);
     string_t selected() const { return names_.contains(selected_) ? selected_ : string_t(profile_default); }
 
     void set_password(const string_t& profile, const string_t& password);
+    void drop_second_factor();
     void toggle_password();
     void toggle_enabled();
     void toggle_right(const right_box_t& right);

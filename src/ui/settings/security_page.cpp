@@ -80,7 +80,7 @@ security_page_t::security_page_t(const settings_place_t& place)
 }
 
 void security_page_t::show_part(uint32_t number) {
-    if (number != settings_number::set_password)
+    if (number != settings_number::set_password || !profiles_.can_set_password())
         return;
     if (place().is_locked)
         place().unlock(number);

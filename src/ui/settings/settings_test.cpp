@@ -152,6 +152,30 @@ TEST_F(settings, change_nothing_when_somebody_looks) {
     }
 }
 
+TEST_F(settings, have_no_page_for_what_is_switched_off) {
+    show(interface);
+    close();
+    store->put(layer_id_t::fixed, "kl.features.sess_record", "false");
+    show(interface);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Wake-On-LAN");
+        EXPECT_FALSE(desktop.shows("Recording"));
+    });
+}
+
+// Nobody can call here, so it is about the computers that are called.
+TEST_F(settings, say_what_own_sessions_give_away) {
+    show(interface);
+    close();
+    store->put(layer_id_t::fixed, "kl.features.accept", "false");
+    show(security);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Access my device's clipboard");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.frontend_clipboard=0"));
+        EXPECT_TRUE(becomes("system.conf", "kl.security.frontend_clipboard_files=0"));
+    });
+}
+
 TEST_F(settings, open_with_any_malformed_value) {
     show(interface);
     for (const config_entry_t& entry : store->list_keys("kl.")) {
@@ -405,6 +429,38 @@ TEST_F(settings, set_a_password_that_nobody_else_can_read) {
     });
 }
 
+// As that of a customised build: a new one would never count.
+TEST_F(settings, ask_for_no_password_where_it_is_fixed) {
+    show(interface);
+    const auto [hash, salt] = password_hash_texts("built in");
+    store->put(layer_id_t::fixed, "kl.security.permission_profiles._default.pwd", hash);
+    store->put(layer_id_t::fixed, "kl.security.permission_profiles._default.salt", salt);
+    use_windows([&](test_desktop_t& desktop) {
+        test_windows().thread.send([&] { show(set_password); });
+        desktop.wait_for("Enable unattended access");
+        EXPECT_FALSE(desktop.shows("Confirm Password:"));
+    });
+}
+
+// He looks something up in between, and a link there leads to another page of the settings.
+TEST_F(settings, show_nothing_as_on_that_was_only_begun) {
+    show(security);
+    ASSERT_TRUE(access_password_set(*store, "secret"));
+    use_windows([&](test_desktop_t& desktop) {
+        for (const auto& [text, question] : {std::pair("Enable unattended access", "Confirm Password:"),
+                                             {"Enable two-factor authentication", "Verification code"}}) {
+            for (int time = 0; time < 2; ++time) { // a click on a box that is on would ask nothing
+                desktop.click(text);
+                desktop.wait_for(question);
+                test_windows().thread.send([&] {
+                    show(privacy);
+                    show(security);
+                });
+            }
+        }
+    });
+}
+
 // The service goes by the files, so whoever was let in before still is, and may do the same.
 TEST_F(settings, tell_when_the_disk_keeps_what_was_there) {
     show(security);
@@ -555,6 +611,27 @@ TEST_F(settings, keep_profiles_apart_whatever_they_are_called) {
         desktop.click("Remove Profile...");
         desktop.click("Remove");
         EXPECT_TRUE(eventually([&] { return !has("Family"); }));
+    });
+}
+
+TEST_F(settings, keep_the_second_factor_for_a_profile_that_is_off) {
+    show(security);
+    permission_profiles_t profiles(*store);
+    ASSERT_TRUE(profiles.create("Friends") && profiles.set_password("Friends", "secret") &&
+                profiles.set_password(profile_default, "another") &&
+                two_factor_key_store(*store, two_factor_key_generate()));
+    permission_profile_t off = unset_permission_profile();
+    off.enabled = permission_value_t::off;
+    ASSERT_TRUE(profiles.save_flags("Friends", off));
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Enable unattended access");
+        EXPECT_TRUE(eventually([&] { return !permission_profiles_t(*store).has_passwords(); }));
+        test_windows().thread.send([] {}); // all that the click does
+        EXPECT_TRUE(two_factor_is_enabled(*store));
+        desktop.click("Default");
+        desktop.click("Friends");
+        desktop.click("Enable unattended access"); // the last one
+        EXPECT_TRUE(eventually([&] { return !two_factor_is_enabled(*store); }));
     });
 }
 

@@ -24,6 +24,8 @@ public:
         if (number != 0)
             panel_.show(number);
     }
+    bool has_dialog() const override { return panel_.has_dialog(); }
+    void grab_focus() override { panel_.grab_focus(); }
 
 private:
     settings_panel_t panel_;

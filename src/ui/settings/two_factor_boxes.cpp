@@ -46,7 +46,9 @@ void two_factor_boxes_t::toggle() {
         (void)two_factor_key_store(place_.settings, key);
         show();
     };
-    if (!enabled_.is_on())
+    const bool is_wanted = enabled_.is_on();
+    show(); // nothing has changed yet, and the dialog can go without an answer
+    if (!is_wanted)
         return store({});
     place_.dialogs.show_dialog(std::make_unique<two_factor_dialog_t>(
         place_, [this, store](const blob_t& key) { key.is_empty() ? show() : store(key); }));

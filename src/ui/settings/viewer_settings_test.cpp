@@ -69,7 +69,9 @@ TEST_F(viewer_settings, say_whether_he_is_asked_for_a_comment) {
         end_session();
         desktop.wait_for(question);
         desktop.click("OK");
-        use(desktop, interface, "On session close ask for comment");
+        end_session();
+        desktop.wait_for(question);
+        use(desktop, interface, "On session close ask for comment"); // while it asks: the next call ends that
         end_session();
         EXPECT_FALSE(desktop.shows(question));
     });

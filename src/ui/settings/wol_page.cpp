@@ -1,8 +1,7 @@
 #include "ui/settings/wol_page.h"
 
-#include <cstring>
-
 #include "base/text/parse.h"
+#include "base/text/utf8.h"
 #include "desktop/open.h"
 #include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
@@ -17,13 +16,8 @@ constexpr text_style_t small_text = {.font = "DejaVu Sans Light 10", .wraps = tr
 
 // However it is grouped; 0 where it is none.
 uint32_t id_of(const string_t& text) {
-    string_t plain;
-    for (const char character : text) {
-        if (!std::strchr(" \t\n\v\f\r", character))
-            plain.append(character);
-    }
     uint32_t id = 0;
-    string_parse_uint32(plain, id);
+    string_parse_uint32(utf8_plain(text), id);
     return id;
 }
 

@@ -2,10 +2,44 @@
 
 #include <gdk/gdkkeysyms.h>
 
+#include <algorithm>
+#include <cstdlib>
+
+#include "ui/toolkit/composed.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 
 namespace app {
+
+namespace {
+
+point_t place_of(const GdkEventButton* event) {
+    return {static_cast<int32_t>(event->x_root), static_cast<int32_t>(event->y_root)};
+}
+
+struct {
+    const control_t* control = nullptr; // null, too, once it has gone
+    uint32_t time = 0;
+    point_t place;
+} last_press;
+
+// The second click of two is meant for what the first one was. Something else may have come to its place by
+// then: where a tab has closed, the next one has its cross.
+bool is_for_another(const control_t* control, const GdkEventButton* event) {
+    gint most_ms = 0;
+    gint most_pixels = 0;
+    g_object_get(gtk_settings_get_default(),
+                 "gtk-double-click-time",
+                 &most_ms,
+                 "gtk-double-click-distance",
+                 &most_pixels,
+                 nullptr);
+    const point_t way = place_of(event) - last_press.place;
+    return last_press.control != control && event->time - last_press.time < static_cast<uint32_t>(most_ms) &&
+           std::max(std::abs(way.x), std::abs(way.y)) <= most_pixels;
+}
+
+} // namespace
 
 control_t::control_t(keys_t keys, buttons_t buttons)
     : container_t(make_spoken_box(*this)), keys_(keys), buttons_(buttons) {
@@ -27,6 +61,8 @@ control_t::control_t(keys_t keys, buttons_t buttons)
 
 control_t::~control_t() {
     forget_control(gtk());
+    if (last_press.control == this)
+        last_press.control = nullptr;
 }
 
 void control_t::set_content(child_t content) {
@@ -51,10 +87,14 @@ void control_t::change_look() {
 bool control_t::on_press(GdkEventButton* event) {
     if (event->type != GDK_BUTTON_PRESS || (buttons_ == buttons_t::left && event->button != 1))
         return false;
+    if (keys_ == keys_t::none && is_for_another(this, event))
+        return true;
+    last_press = {this, event->time, place_of(event)};
     is_pressed_ = true;
     if (keys_ == keys_t::space) // a button leaves it with the text that is being written
         grab_focus();
     change_look();
+    finish_composed(gtk()); // the click may take what is written. The last thing, as that may have a handler
     return true;
 }
 
@@ -63,8 +103,7 @@ bool control_t::on_release(GdkEventButton* event) {
         return false;
     // Where the button went up tells, not the crossings: a window manager that looks at the click first lets
     // the pointer seem to leave.
-    const point_t at = {static_cast<int32_t>(event->x_root), static_cast<int32_t>(event->y_root)};
-    const bool is_click = is_enabled() && place().contains_point(at);
+    const bool is_click = is_enabled() && place().contains_point(place_of(event));
     is_pressed_ = false;
     change_look();
     if (is_click)

@@ -254,6 +254,8 @@ void desktop_clipboard_t::put(const copied_t& copied) {
         held_ = copied.id;
         ++changes_;
         drop_read();
+        for (listener_t* const listener : std::vector(listeners_))
+            listener->on_put(copied);
     }
     gtk_target_table_free(targets, count);
     gtk_target_list_unref(list);

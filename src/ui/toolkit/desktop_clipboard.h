@@ -12,8 +12,7 @@ namespace app {
 // The desktop's clipboard, for the sessions of this process: what others copy, and what our own windows do.
 // It has one object of the kind, and looks at the clipboard only while a session listens.
 //
-//     a change  --25 ms of quiet-->  which forms are there?  ->  from which computer?  ->  files?  ->  text,
-//     picture
+//     a change  --25 ms of quiet-->  which forms?  ->  from which computer?  ->  files?  ->  text, picture
 //
 // What comes from another computer is offered with that one's fingerprint, in a form of our own. So other
 // processes of ours, such as a backend beside a viewer's window, don't send it back there.

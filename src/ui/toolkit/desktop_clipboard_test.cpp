@@ -291,14 +291,14 @@ TEST_F(clipboards, are_the_same_at_both_ends) {
     // Files are offered; their names aren't sent as a text.
     anna.desktop.run({"sh", "-c", "echo file:///etc/hostname >" + anna.desktop.path("uris")});
     anna.copy_file(anna.desktop.path("uris"), "text/uri-list");
-    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 5u; }));
+    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 6u; })); // and what he holds now
     EXPECT_EQ(bert.paste(), "from a window of our own");
     processes.take_files(host);
     EXPECT_TRUE(eventually([&] { // each file manager knows one of these
         return bert.paste("text/uri-list").ends_with("/hostname\r\n") &&
                bert.paste("x-special/gnome-copied-files").starts_with("copy\nfile://");
     }));
-    EXPECT_EQ(processes.passed() - before, 10u); // and nobody offers them to her
+    EXPECT_EQ(processes.passed() - before, 11u); // and nobody offers them to her
 
     bert.copy({"one", "two", "three"});
     expect(anna, "three");
@@ -384,6 +384,11 @@ TEST_F(clipboards, of_two_viewers_meet_at_the_host_only) {
     EXPECT_EQ(carl.paste(), "hello");
     carl.copy({"Carl's"});
     expect(bert, "Carl's");
+    EXPECT_TRUE(eventually([&] { // once more, when she has heard that hers was replaced
+        anna.copy({"Anna's"});
+        std::this_thread::sleep_for(milliseconds(300));
+        return bert.paste() == "Anna's";
+    }));
     bert.copy({"for all"});
     expect(anna, "for all");
     expect(carl, "for all");

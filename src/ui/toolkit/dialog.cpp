@@ -125,15 +125,46 @@ dialog_area_t::dialog_area_t(child_t content) {
 }
 
 dialog_area_t::~dialog_area_t() {
+    keep_focus(nullptr);
     dialog_.reset(); // it may use the host
 }
 
+namespace {
+
+GtkWidget* focus_of(GtkWidget* widget) {
+    GtkWidget* const window = gtk_widget_get_toplevel(widget);
+    return GTK_IS_WINDOW(window) ? gtk_window_get_focus(GTK_WINDOW(window)) : nullptr;
+}
+
+} // namespace
+
+void dialog_area_t::keep_focus(GtkWidget* widget) {
+    const auto place = reinterpret_cast<gpointer*>(&before_);
+    if (before_)
+        g_object_remove_weak_pointer(G_OBJECT(before_), place);
+    before_ = widget;
+    if (before_)
+        g_object_add_weak_pointer(G_OBJECT(before_), place);
+}
+
 void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
+    GtkWidget* const focus = focus_of(gtk());
+    if (!dialog_)
+        keep_focus(focus && gtk_widget_is_ancestor(focus, content_.gtk()) ? focus : nullptr);
     dialog_ = std::move(dialog);
     dialog_->set_host(this);
     content_.set_visible(false);
     shield_ = std::make_unique<shield_t>(*dialog_);
     add(grow(*shield_));
+    const bool is_behind = // another page, which has the keys, until the user turns to this one
+        !gtk_widget_get_mapped(gtk()) && gtk_widget_get_mapped(gtk_widget_get_toplevel(gtk()));
+    if (!is_behind || is_asked_for())
+        grab_focus();
+}
+
+void dialog_area_t::grab_focus() {
+    if (!dialog_)
+        return;
     if (is_asked_for())
         dialog_->grab_focus();
     else
@@ -144,6 +175,10 @@ void dialog_area_t::close_dialog() {
     dialog_.reset();
     shield_.reset();
     content_.set_visible(true);
+    // Who answers by keys goes on where he was. Else he may still be writing to the dialog.
+    if (before_ && is_asked_for() && gtk_widget_get_mapped(before_) && !focus_of(gtk()))
+        gtk_widget_grab_focus(before_);
+    keep_focus(nullptr);
     if (closed_)
         closed_();
 }

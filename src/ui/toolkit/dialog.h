@@ -37,8 +37,8 @@ constexpr button_style_t dialog_button = {.size = {110, 30}};
 //   class rename_dialog_t : public dialog_t {
 //   public:
 //       explicit rename_dialog_t(callable_t<void(string_t)> renamed)
-//           : dialog_t({.drawing = {"contact", 48}, .title = tr("kl.rename.title")}),
-//           renamed_(std::move(renamed)) { set_content(label(tr("kl.rename.text"), wrapped), name_);
+//           : dialog_t({.title = tr("kl.rename.title")}), renamed_(std::move(renamed)) {
+//           set_content(label(tr("kl.rename.text"), wrapped), name_);
 //           set_buttons(ok_, cancel_);
 //       }
 //
@@ -105,10 +105,14 @@ public:
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
     void close_dialog() override;
     bool has_dialog() const override { return dialog_ != nullptr; }
+    void grab_focus() override; // for the dialog, if there is one
     void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // the content is back
 
 private:
+    void keep_focus(GtkWidget* widget);
+
     callable_t<void()> closed_;
+    GtkWidget* before_ = nullptr; // had the focus in the content, and is still there
     column_t content_;
     std::unique_ptr<shield_t> shield_;
     std::unique_ptr<dialog_t> dialog_;

@@ -73,6 +73,7 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
     set_drawing(style.drawing);
 
     take_input_method_later(entry_);
+    set_composed(entry_, this);
     gtk_entry_set_has_frame(GTK_ENTRY(entry_), FALSE);
     gtk_entry_set_inner_border(GTK_ENTRY(entry_), nullptr);
     gtk_entry_set_visibility(GTK_ENTRY(entry_), !style.is_secret);
@@ -98,7 +99,8 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_grab_focus>("grab-focus", true)
         .connect<&entry_t::on_text_expose>("expose-event", true)
         .connect<&entry_t::on_button_press>("button-press-event")
-        .connect<&entry_t::on_popup_menu>("popup-menu");
+        .connect<&entry_t::on_popup_menu>("popup-menu")
+        .connect<&entry_t::on_menu_opens>("populate-popup");
     signals_t(this, gtk())
         .connect<&entry_t::on_expose>("expose-event")
         .connect<&entry_t::on_state_changed>("state-changed");
@@ -132,7 +134,7 @@ void entry_t::on_preedit(const char* text) {
 }
 
 void entry_t::finish_input() {
-    const string_t held = preedit_;
+    const string_t held = std::exchange(preedit_, {});
     if (held.is_empty())
         return;
     const string_t before = text();
@@ -289,8 +291,12 @@ bool entry_t::on_key_release(GdkEventKey* event) {
 
 bool entry_t::on_focus_event(GdkEventFocus* event) {
     key_.forget();
+    const bool is_for_menu = has_menu_;
+    has_menu_ = has_menu_ && !event->in;
+    if (!event->in && !has_menu_ && focused_) // which may take the text now
+        finish_input();
     const callable_t<void(bool)> focused = focused_;
-    if (focused)
+    if (focused && !is_for_menu)
         focused(event->in);
     return false;
 }
@@ -309,7 +315,7 @@ bool entry_t::on_expose(GdkEventExpose* event) {
 }
 
 bool entry_t::on_text_expose(GdkEventExpose* event) {
-    if (hint_.is_empty() || !text().is_empty() ||
+    if (hint_.is_empty() || !text().is_empty() || !preedit_.is_empty() ||
         event->window != gtk_entry_get_text_window(GTK_ENTRY(entry_)))
         return false;
     const canvas_t canvas(entry_, event);

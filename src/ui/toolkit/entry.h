@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "ui/toolkit/composed.h"
 #include "ui/toolkit/control.h"
 #include "ui/toolkit/image.h"
 
@@ -20,14 +21,14 @@ struct entry_style_t {
 };
 
 // A line of text that the user writes. A disabled one shows no text.
-class entry_t : public container_t {
+class entry_t : public container_t, public composed_t {
 public:
     explicit entry_t(const entry_style_t& style = {}, callable_t<void()> entered = {}); // by Return
     ~entry_t() override;
 
     string_t text() const;
     void set_text(const string_t& text); // whatever the two filters say
-    void finish_input(); // an input method may still hold what shows already: takes it into the text
+    void finish_input() override;
 
     // What the user types, pastes, deletes or clears passes these, without line breaks. The first may put
     // something else in place of what is inserted; the second sees the text as it would be, and refuses it
@@ -43,6 +44,7 @@ public:
     void on_step(callable_t<void(int32_t step)> stepped) { stepped_ = std::move(stepped); }
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
     void on_click(callable_t<void()> clicked) { clicked_ = std::move(clicked); } // into the text
+    // But for GTK's own menu, which takes it only while it is open.
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); } // in place of GTK's own menu
 
@@ -70,8 +72,10 @@ private:
     bool on_text_expose(GdkEventExpose* event);
     bool on_button_press(GdkEventButton* event);
     bool on_popup_menu();
+    void on_menu_opens(void* /*menu*/) { has_menu_ = true; }
     void on_state_changed(int before);
 
+    bool has_menu_ = false; // GTK's own
     // What is pasted or written over a selected text is a deletion and an insertion, one right after the
     // other.
     struct deletion_t {

@@ -123,6 +123,10 @@ TEST(entry, tells_keys_focus_and_changes) {
             ui.send([&] { now = events; });
             return now == "in ";
         }));
+        desktop.press("Menu");
+        desktop.wait_for("Select All");
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Select All"); }));
         for (const char* key : {"a", "Return", "Escape", "Tab"})
             desktop.press(key);
         desktop.type("done");

@@ -44,7 +44,9 @@ container_t::packed_t container_t::take(child_t child) {
     if (GtkWidget* const before = gtk_widget_get_parent(widget))
         gtk_container_remove(GTK_CONTAINER(before), widget);
     if (GtkWidget* const field = child.widget_->field(); needs_label(field)) {
-        GtkWidget* const before = last_child(holder_);
+        GtkWidget* before = last_child(holder_);
+        while (before && GTK_IS_ALIGNMENT(before))
+            before = gtk_bin_get_child(GTK_BIN(before));
         if (before && GTK_IS_LABEL(before))
             gtk_label_set_mnemonic_widget(GTK_LABEL(before), field);
     }

@@ -12,8 +12,7 @@ namespace app {
 //   {.text = tr("..."), .chosen = ...}                    an item
 //   {.text = tr("..."), .chosen = ..., .is_on = ...}      one of several that exclude each other, with a dot
 //   {.text = tr("..."), .is_on = ..., .turn = ...}        a check item: turn(true) or turn(false)
-//   {.text = tr("..."), .key = ...}                       a key: key(true) when it goes down, key(false) when
-//   up
+//   {.text = tr("..."), .key = ...}                       a key: key(true) as it goes down, key(false) up
 //   {}                                                    a line between groups
 struct menu_item_t {
     string_t text = {};

@@ -2,6 +2,8 @@
 
 #include <gdk/gdkkeysyms.h>
 
+#include <algorithm>
+
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
@@ -38,13 +40,22 @@ void popup_t::show_at(point_t place, corner_t corner) {
     if (corner == corner_t::bottom_right)
         place -= {size.width, size.height};
     move(place);
-    show();
+    set_visible(true);
+    show(); // once more: some window managers give this kind the keyboard only when they are asked for it
     set_above(true);
 }
 
-void popup_t::show_under(const widget_t& anchor) {
+void popup_t::show_under(const widget_t& anchor, extent_t most) {
     const rect_t place = anchor.place();
-    show_at({place.left, place.bottom});
+    GdkScreen* const screen = gtk_widget_get_screen(anchor.gtk());
+    GdkRectangle monitor;
+    gdk_screen_get_monitor_geometry(
+        screen, gdk_screen_get_monitor_at_point(screen, place.left, place.bottom), &monitor);
+    extent_t size;
+    gtk_window_get_size(GTK_WINDOW(gtk()), &size.width, &size.height);
+    size = {std::max(size.width, scaled(most.width)), std::max(size.height, scaled(most.height))};
+    show_at({std::max(monitor.x, std::min(place.left, monitor.x + monitor.width - size.width)),
+             std::max(monitor.y, std::min(place.bottom, monitor.y + monitor.height - size.height))});
 }
 
 void popup_t::on_focus_change(bool has_it) {

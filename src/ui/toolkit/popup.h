@@ -13,7 +13,7 @@ public:
     explicit popup_t(child_t content) : popup_t() { set_content(std::move(content)); }
 
     void show_at(point_t place, corner_t corner = corner_t::top_left); // with this corner there
-    void show_under(const widget_t& anchor);
+    void show_under(const widget_t& anchor, extent_t most = {}); // within the screen, also when it grows
 
 private:
     void on_focus_change(bool has_it);

@@ -32,6 +32,21 @@ TEST(popup, goes_with_the_focus) {
     });
 }
 
+TEST(popup, stays_on_the_screen) {
+    test_windows();
+    popup_t popup(row({.size = {test_screen.width - 60, -1}}, filler(), label("In the popup")));
+    button_t open("Open", [&] { popup.show_under(open); });
+    window_t window({.title = "test", .size = {500, 200}}, row({}, filler(), aligned(0, 0, open)));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Open");
+        desktop.wait_for("In the popup");
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // for the window manager
+        EXPECT_LE(desktop.wait_for("In the popup").place.right,
+                  test_screen.scale_rounded(test_dpi() / 96.0).width);
+    });
+}
+
 TEST(color_choice, offers_colours) {
     gtk_thread_t& ui = test_windows().thread;
     std::vector<color_t> chosen;

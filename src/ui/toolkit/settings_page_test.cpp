@@ -155,6 +155,31 @@ TEST(settings_page, leaves_return_to_an_input_method) {
     });
 }
 
+// Nor does a click on a button, or the way to another field, leave that behind.
+TEST(settings_page, takes_what_an_input_method_still_holds) {
+    gtk_thread_t& ui = test_windows().thread;
+    entry_t entry;
+    text_area_t area;
+    std::string events;
+    button_t ok("OK", [&] { events += std::string(entry.text().c_str()) + "/" + area.text().c_str() + " "; });
+    entry_t stored;
+    stored.on_focus([&](bool has_it) { events += has_it ? "" : stored.text().c_str(); });
+    window_t window({.title = "test", .size = {300, 300}}, column({.spacing = 10}, entry, area, stored, ok));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for_window("test");
+        for (widget_t* const field : std::initializer_list<widget_t*>{&entry, &area, &stored}) {
+            ui.send([&] { field->grab_focus(); });
+            desktop.press("ctrl+shift+u");
+            desktop.press("4");
+            if (field != &stored)
+                desktop.click("OK");
+        }
+        ui.send([&] { entry.grab_focus(); });
+        EXPECT_TRUE(eventually([&] { return asked([&] { return events; }) == "u4/ u4/u4 u4"; })) << events;
+    });
+}
+
 TEST(settings_page, keeps_a_text_whose_replacement_is_refused) {
     gtk_thread_t& ui = test_windows().thread;
     entry_t entry;
@@ -235,6 +260,26 @@ TEST(message_dialog, is_closed_by_escape) {
         desktop.wait_for("All is well.");
         desktop.press("Escape");
         desktop.wait_for("Behind");
+    });
+}
+
+TEST(message_dialog, gives_the_keys_back) {
+    test_windows();
+    entry_t first, entry;
+    dialog_area_t area(column({}, first, entry));
+    entry.on_enter([&] { area.show_dialog(message_dialog({.title = "Done"}, "All is well.")); });
+    window_t window({.title = "test", .size = {600, 300}}, area);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for_window("test");
+        test_windows().thread.send([&] { entry.grab_focus(); });
+        desktop.press("Return");
+        desktop.wait_for("All is well.");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("All is well."); }));
+        desktop.type("more");
+        EXPECT_TRUE(
+            eventually([&] { return asked([&] { return std::string(entry.text().c_str()); }) == "more"; }));
     });
 }
 

@@ -4,6 +4,8 @@
 
 #include "base/errors/exception.h"
 #include "ui/test_windows.h"
+#include "ui/toolkit/dialog.h"
+#include "ui/toolkit/entry.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -54,6 +56,31 @@ TEST(tab_view, selects_and_closes_pages) {
     EXPECT_EQ(tabs.count(), 1u);
 }
 
+// A session ends on one page, or a copy asks something, while somebody writes on another.
+TEST(tab_view, leaves_the_keys_to_the_page_that_is_seen) {
+    gtk_thread_t& ui = test_windows().thread;
+    entry_t entry;
+    dialog_area_t area(label("Behind"));
+    tab_view_t tabs;
+    tabs.add(entry, {.title = "Front"});
+    tabs.add(area, {.title = "Back"});
+    window_t window({.title = "test", .size = {600, 300}}, tabs);
+    window.show();
+    entry.grab_focus();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Front");
+        desktop.type("ab");
+        ui.send([&] { area.show_dialog(message_dialog({.title = "Done"}, "All is well.")); });
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // by then a dialog takes keys
+        desktop.type("cd");
+        string_t text;
+        EXPECT_TRUE(eventually([&] {
+            ui.send([&] { text = entry.text(); });
+            return text == "abcd";
+        })) << text.c_str();
+    });
+}
+
 TEST(tab_view, is_used_by_its_tabs) {
     gtk_thread_t& ui = test_windows().thread;
     tab_view_t tabs;
@@ -64,17 +91,20 @@ TEST(tab_view, is_used_by_its_tabs) {
     window_t window({.title = "test", .size = {600, 200}}, tabs);
     window.show();
     use_windows([&](test_desktop_t& desktop) {
-        const auto click_cross = [&](const char* tab) {
+        const auto click_cross = [&](const char* tab, const char* times = "1") {
             const rect_t text = desktop.wait_for(tab).place;
-            desktop.click(point_t{text.left - 14, text.center().y});
+            desktop.move({text.left - 14, text.center().y});
+            desktop.run({"xdotool", "click", "--repeat", times, "--delay", "50", "1"});
         };
         desktop.wait_for("the first page");
         desktop.click("Second");
         desktop.wait_for("the second page");
         EXPECT_FALSE(desktop.shows("the first page"));
-        click_cross("Second");
+        click_cross("Second", "2"); // the next one's cross stands there now
         desktop.wait_for("the first page");
         EXPECT_FALSE(desktop.shows("Second"));
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        EXPECT_EQ(asked.load(), 0);
         click_cross("Session");
         EXPECT_TRUE(eventually([&] { return asked == 1; }));
         EXPECT_TRUE(desktop.shows("the first page"));

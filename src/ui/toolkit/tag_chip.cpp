@@ -42,11 +42,11 @@ std::unique_ptr<tag_chip_t> tag_chip_t::choice(const string_t& tag, callable_t<v
 // The first click of two comes here as well, and does nothing.
 void tag_chip_t::click() {
     GdkEvent* const event = gtk_get_current_event();
-    const bool is_key = event && event->type == GDK_KEY_RELEASE;
+    const bool is_click = event && event->type == GDK_BUTTON_RELEASE; // else a key, or a screen reader
     if (event)
         gdk_event_free(event);
     const callable_t<void()> chosen = chosen_;
-    if (is_key && chosen)
+    if (!is_click && chosen)
         chosen();
 }
 

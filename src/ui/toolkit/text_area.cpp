@@ -9,11 +9,13 @@ namespace app {
 
 text_area_t::text_area_t(const text_area_style_t& style)
     : widget_t(gtk_scrolled_window_new(nullptr, nullptr)), view_(gtk_text_view_new()) {
+    set_composed(view_, this);
     GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
     gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
     gtk_scrolled_window_set_shadow_type(area, GTK_SHADOW_IN);
     gtk_text_view_set_wrap_mode(GTK_TEXT_VIEW(view_), GTK_WRAP_WORD_CHAR);
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view_), !style.is_read_only);
+    gtk_text_view_set_accepts_tab(GTK_TEXT_VIEW(view_), style.has_tabs);
     gtk_text_view_set_cursor_visible(GTK_TEXT_VIEW(view_), !style.is_read_only);
     gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view_), scaled(4));
     gtk_text_view_set_right_margin(GTK_TEXT_VIEW(view_), scaled(4));
@@ -49,7 +51,7 @@ void text_area_t::on_preedit(const char* text) {
 }
 
 void text_area_t::finish_input() {
-    const string_t held = preedit_;
+    const string_t held = std::exchange(preedit_, {});
     if (held.is_empty())
         return;
     const string_t before = text();

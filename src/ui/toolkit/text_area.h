@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ui/toolkit/composed.h"
 #include "ui/toolkit/layout.h"
 
 namespace app {
@@ -7,16 +8,17 @@ namespace app {
 struct text_area_style_t {
     extent_t size = {-1, 100};
     bool is_read_only = false;
+    bool has_tabs = true; // the Tab key writes one. Else it leads on
     const char* font = "";
 };
 
 // A text of several lines, with a scroll bar where one is needed.
-class text_area_t : public widget_t {
+class text_area_t : public widget_t, public composed_t {
 public:
     explicit text_area_t(const text_area_style_t& style = {});
     string_t text() const;
     void set_text(const string_t& text);
-    void finish_input(); // an input method may still hold what shows already: takes it into the text
+    void finish_input() override;
     GtkWidget* field() const override { return view_; }
 
     void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }

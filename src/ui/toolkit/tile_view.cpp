@@ -420,6 +420,8 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
     const point_t at = {static_cast<int32_t>(event->x), static_cast<int32_t>(event->y)};
     uint32_t tile = tile_at(at);
     if (event->type == GDK_2BUTTON_PRESS) { // twice on the same one, whatever has come or gone between
+        if (pressed_ && pressed_->is_button && pressed_->is_another)
+            pressed_.reset();
         const callable_t<void(uint32_t)> opened = opened_;
         if (event->button == 1 && tile != nowhere && pressed_ && pressed_->is_second &&
             !pressed_->is_button && pressed_->tile == tiles_[tile] && opened)
@@ -451,13 +453,14 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
         return true;
     const bool is_button = tile != nowhere && source_.is_button && source_.is_button(tile, place);
     const bool is_second = pressed_ && tile != nowhere && pressed_->tile == key && !pressed_->is_button;
+    const std::optional<row_key_t> clicked = std::exchange(clicked_, std::nullopt);
     pressed_.reset();
     if (tile == nowhere) {
         if (!(event->state & (GDK_CONTROL_MASK | GDK_SHIFT_MASK)))
             selection_.clear();
         return true;
     }
-    pressed_ = {key, is_button, is_second};
+    pressed_ = {key, is_button, is_second, clicked && clicked != key};
     if (is_button)
         select_for_menu(tile);
     else
@@ -476,6 +479,7 @@ bool tile_view_t::on_button_release(GdkEventButton* event) {
     const uint32_t tile = tile_at(at);
     const bool is_click =
         tile != nowhere && tiles_[tile] == pressed_->tile && source_.is_button(tile, within(tile, at));
+    clicked_ = pressed_->tile;
     pressed_.reset();
     const callable_t<void(uint32_t, point_t)> clicked = button_clicked_;
     if (is_click && clicked)

@@ -209,9 +209,11 @@ private:
     struct pressed_t {
         row_key_t tile;
         bool is_button;
-        bool is_second; // after one on the same tile
+        bool is_second;  // after one on the same tile
+        bool is_another; // than that whose button was clicked just before
     };
     std::optional<pressed_t> pressed_;
+    std::optional<row_key_t> clicked_; // on its button, by the last click
     bool is_focused_ = false;
     name_search_t search_;
     const std::shared_ptr<char> life_ = std::make_shared<char>(); // a handler may end it

@@ -89,6 +89,30 @@ TEST(tile_view, is_used_by_keyboard_and_pointer_while_tiles_come_and_go) {
     });
 }
 
+// Who clicks twice on the cross of a copy that is done doesn't mean the next one.
+TEST(tile_view, leaves_the_next_tile_alone) {
+    test_windows();
+    std::vector<row_key_t> keys = {1, 2, 3};
+    tile_view_t view({.size = {-1, 50}},
+                     {.paint = [](cell_painter_t&, const tile_look_t&) {},
+                      .name = [&](uint32_t tile) { return string_format("tile %u", keys[tile]); },
+                      .is_button = [](uint32_t, point_t) { return true; }});
+    view.on_button([&](uint32_t tile, point_t) {
+        keys.erase(keys.begin() + tile);
+        view.show(keys);
+    });
+    view.show(keys);
+    window_t window({.title = "test", .size = {300, 200}}, scroll_area(view));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.move(desktop.wait_for("tile 1").place.center());
+        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("tile 1"); }));
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        EXPECT_TRUE(desktop.shows("tile 2"));
+    });
+}
+
 // As a screen reader gets it.
 TEST(tile_view, is_told_to_screen_readers) {
     gtk_thread_t& ui = test_windows().thread;

@@ -1,5 +1,7 @@
 #include "ui/toolkit/window.h"
 
+#include <gdk/gdkx.h>
+
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
@@ -38,7 +40,12 @@ void window_t::set_content(child_t content) {
 }
 
 void window_t::show() {
-    gtk_window_present_with_time(GTK_WINDOW(gtk()), gtk_get_current_event_time());
+    uint32_t time = gtk_get_current_event_time();
+    // Where another process has told that the user wants it, his last click here is an old one, and window
+    // managers would leave the window where it is.
+    if (time == GDK_CURRENT_TIME && is_visible())
+        time = gdk_x11_get_server_time(gtk_widget_get_window(gtk()));
+    gtk_window_present_with_time(GTK_WINDOW(gtk()), time);
 }
 void window_t::show_aside() {
     GtkWindow* const window = GTK_WINDOW(gtk());
@@ -74,6 +81,9 @@ void window_t::set_full_screen(bool on) {
 }
 void window_t::set_above(bool on) {
     gtk_window_set_keep_above(GTK_WINDOW(gtk()), on);
+}
+void window_t::set_sticky(bool on) {
+    on ? gtk_window_stick(GTK_WINDOW(gtk())) : gtk_window_unstick(GTK_WINDOW(gtk()));
 }
 // Some window managers fall over a window that still asks for attention when it goes.
 void window_t::hide() {

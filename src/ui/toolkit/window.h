@@ -30,6 +30,7 @@ public:
     void resize(extent_t size);
     void set_full_screen(bool on);
     void set_above(bool on);  // all other windows
+    void set_sticky(bool on); // on each of the user's workspaces
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
     bool is_written_in() const; // a field for text has the keyboard

@@ -6,6 +6,7 @@
 #include "base/text/format.h"
 #include "tunnels/tunnel_script.h"
 #include "ui/toolkit/entry.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/text_area.h"
 #include "ui/toolkit/toggle.h"
@@ -38,8 +39,6 @@ public:
         : column_t({.spacing = 5}), rules(settings, direction, peer), peer_(peer),
           is_forward_(direction == tunnel_direction_t::forward), taken_ports_(std::move(taken_ports)),
           changed_(std::move(changed)) {
-        if (rules.rules(scope_t::alias).empty() && rules.rules(scope_t::id).empty())
-            rules.set(new_scope(), 0, {});
         build();
     }
 
@@ -65,6 +64,8 @@ private:
     }
 
     void build() {
+        if (rules.rules(scope_t::alias).empty() && rules.rules(scope_t::id).empty())
+            rules.set(new_scope(), 0, {}); // there is always a row to fill in
         clear();
         lines_.clear();
         for (const scope_t scope : {scope_t::alias, scope_t::id}) {
@@ -114,11 +115,17 @@ private:
         line.port.set_text(rule.local_port);
         line.host.set_text(rule.host);
         line.other_port.set_text(rule.remote_port);
+        name_field(line.port, text("kl.tcp_tunnel.local_port", "kl.tcp_tunnel.remote_port"));
+        name_field(line.host, text("kl.tcp_tunnel.remote_host", "kl.tcp_tunnel.local_host"));
+        name_field(line.other_port, text("kl.tcp_tunnel.remote_port", "kl.tcp_tunnel.local_port"));
+        name_field(line.remove, tr("kl.abook.menu.remove"));
         line.port.accept_only(is_port_or_nothing);
         line.host.accept_only([](const string_t& typed) { return tunnel_host_is_valid(typed); });
         line.other_port.accept_only(is_port_or_nothing);
-        for (entry_t* const entry : {&line.port, &line.host, &line.other_port})
+        for (entry_t* const entry : {&line.port, &line.host, &line.other_port}) {
+            entry->replace_input([](const string_t& pasted) { return string_t(view_trim(pasted)); });
             entry->on_change([this, &line] { store(line); });
+        }
         return line;
     }
 
@@ -162,6 +169,7 @@ public:
         enabled_.set_on(script.is_enabled);
         text_.set_text(script.text);
         in_terminal_.set_on(script.is_in_terminal);
+        name_field(text_, tr("kl.tcp_tunnel.enable_script"));
         add(enabled_, text_, in_terminal_);
         show_text();
     }
@@ -206,6 +214,8 @@ public:
         set_content(rules_, duplicates_, incomplete_);
         save_.set_size(button_size);
         set_buttons(save_, cancel_);
+        if (mode == tunnel_dialog_mode_t::set_up)
+            on_escape({this, &dialog_t::close});
         check();
     }
 

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "ui/main/test_main_window.h"
 
 namespace app {
@@ -60,6 +62,24 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
     });
 }
 
+// What he has typed so far isn't lost because a cable was loose for a moment.
+TEST_F(tunnel_windows, stay_open_while_the_line_is_silent) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
+        wait_for_picture();
+        desktop.click("Actions");
+        desktop.click("Setup TCP tunneling");
+        desktop.wait_for("Tunnels for 10.0.0.2");
+        host.tell(local::line_t(true));
+        host.tell(local::line_t(false));
+        host.tell(peer::notice_kind_t::switch_back);
+        EXPECT_TRUE(host.hears("notice 1 /")); // so the session knows of the line, too
+        test_windows().thread.send([] {});
+        EXPECT_TRUE(desktop.shows("Tunnels for 10.0.0.2"));
+    });
+}
+
 // Beside the address field stands a button for it.
 TEST_F(tunnel_windows, start_and_stop_a_vpn) {
     use_windows([&](test_desktop_t& desktop) {
@@ -99,6 +119,26 @@ TEST_F(tunnel_windows, start_and_stop_a_vpn) {
     });
 }
 
+// He has turned to it while the line was silent, and the screen had the keys before.
+TEST_F(tunnel_windows, give_the_keys_to_the_vpn_that_is_seen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::vpn});
+        wait_for_picture();
+        desktop.click(point_t{500, 400});
+        EXPECT_TRUE(host.hears("-button"));
+        host.tell(local::line_t(true));
+        desktop.wait_for("Cancel");
+        desktop.click("Actions");
+        desktop.click("VPN");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Take screenshot"); }));
+        host.tell(local::line_t(false));
+        desktop.wait_for("Status: Not connected");
+        desktop.press("space"); // on "Start"
+        EXPECT_TRUE(host.hears("vpn 0")) << host.heard();
+    });
+}
+
 // Nobody has called for one, so none begins by itself.
 TEST_F(tunnel_windows, open_a_vpn_beside_the_screen) {
     use_windows([&](test_desktop_t& desktop) {
@@ -113,6 +153,32 @@ TEST_F(tunnel_windows, open_a_vpn_beside_the_screen) {
         EXPECT_TRUE(host.hears("vpn 0"));
         host.set_permission(permission_id_t::vpn, false);
         desktop.wait_for("The remote side does not allow the creation of VPN tunnels.");
+    });
+}
+
+// The view goes to another monitor, as the user over there does, and the panel in its place stays.
+TEST_F(tunnel_windows, keep_a_vpn_in_front_while_the_view_follows) {
+    settings.write(layer_id_t::user, "kl.image.follow_remote_focus", "1");
+    for (const char* const pause : {"", ".after_mouse", ".after_focus"})
+        settings.write(layer_id_t::user, string_format("kl.session.timeout.monitor_switch%s", pause), "0");
+    std::atomic<int> chosen = -1;
+    prepare_host = [&chosen](test_other_host_t& host) {
+        host.add_handlers({record_handler<peer::monitor_choice_t>(
+            [&chosen](const auto& choice) { chosen = choice->index; })});
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::vpn}, 2);
+        wait_for_picture();
+        desktop.click("Actions");
+        desktop.click("VPN");
+        desktop.wait_for("Status: Not connected");
+        peer::monitor_t active;
+        active.index = 1;
+        host.say(active);
+        EXPECT_TRUE(eventually([&] { return chosen == 1; }));
+        test_windows().thread.send([] {}); // the page has done what it does then
+        EXPECT_TRUE(desktop.shows("Status: Not connected"));
     });
 }
 

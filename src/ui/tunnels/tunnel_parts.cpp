@@ -6,10 +6,20 @@
 
 namespace app {
 
+namespace {
+
+viewer_tunnels_t* find_tunnels(session_view_t& view) { // null where they are switched off
+    const config_store_t& settings = view.application().surroundings().settings;
+    const bool has_tunnels = settings.read_bool("kl.features.tcp_tun").value_or(false);
+    return has_tunnels ? view.session().find<viewer_tunnels_t>() : nullptr;
+}
+
+} // namespace
+
 std::vector<menu_item_t> tunnel_item(session_view_t& view) {
-    viewer_tunnels_t* const tunnels = view.session().find<viewer_tunnels_t>();
+    viewer_tunnels_t* const tunnels = find_tunnels(view);
     config_store_t& settings = view.application().surroundings().settings;
-    if (!tunnels || !settings.read_bool("kl.features.tcp_tun").value_or(false))
+    if (!tunnels)
         return {};
     return {question_item(view,
                           "kl.menu.action.tcp_tunnel",
@@ -24,7 +34,7 @@ std::vector<menu_item_t> tunnel_item(session_view_t& view) {
 }
 
 std::unique_ptr<session_piece_t> tunnel_question(session_view_t& view) {
-    viewer_tunnels_t* const tunnels = view.session().find<viewer_tunnels_t>();
+    viewer_tunnels_t* const tunnels = find_tunnels(view);
     if (!tunnels)
         return nullptr;
     struct question_t final : session_piece_t {

@@ -58,17 +58,25 @@ public:
         });
         show();
     }
-    void show() { set_text(ipv4_t(setting_.get()).to_string()); }
+    void show() {
+        shown_ = setting_.get();
+        set_text(ipv4_t(shown_).to_string());
+    }
+    void refresh() { // but for what is half typed
+        if (setting_.get() != shown_)
+            show();
+    }
     void store() {
         ipv4_t address;
-        if (!ipv4_parse(text(), address))
+        if (!ipv4_parse(view_trim(text()), address))
             return show();
         if (address.value() != setting_.get())
-            setting_.set(address.value());
+            setting_.set(shown_ = address.value());
     }
 
 private:
     peer_setting_t<uint32_t>& setting_;
+    uint32_t shown_ = 0;
 };
 
 class vpn_panel_t final : public session_panel_t {
@@ -98,6 +106,10 @@ public:
             show_settings(); // those for the other computer, which is known now
             view_.select_panel(*this);
         }
+        if (automatic_.is_on() != vpn_.is_automatic.get()) // it has changed on the page for all computers
+            show_settings();
+        for (address_entry_t* const entry : entries())
+            entry->refresh();
         const bool can = vpn_.can();
         const viewer_vpn_t::status_t status = vpn_.status();
         const bool runs = status.state == vpn_news_t::connecting || status.state == vpn_news_t::connected;
