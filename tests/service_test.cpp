@@ -178,6 +178,8 @@ TEST_F(service, answers_to_scripts) {
     ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
     for (const auto& [command, expected] : with_service)
         EXPECT_EQ(answer(command), expected) << command;
+    constexpr uint32_t homeless = 4001; // such as a monitor's
+    EXPECT_EQ(machine().output("HOME=/nonexistent " PROGRAM " --get-status", homeless), "offline");
 }
 
 // Root's service starts them as the user at the screen, with that desktop's environment.

@@ -69,5 +69,18 @@ TEST_F(update, of_a_users_own_program_reaches_an_open_window) {
     EXPECT_NE(version(person, folder), old);
 }
 
+// Who has tried the program, and then installs it, has the first window still open.
+TEST_F(update, to_a_service_of_the_computer_reaches_an_open_window) {
+    person_t person;
+    child_process_t window = person.start({PROGRAM});
+    expect_next_call(person);
+    person.desktop.click("Cancel");
+    EXPECT_TRUE(person.has("--local-service"));
+    const child_process_t common = person.machine.start({.arguments = {PROGRAM, "--service"}});
+    EXPECT_EQ(window.wait(), 0);
+    wait_for_new_window(person);
+    EXPECT_TRUE(eventually([&] { return !person.has("--local-service"); })); // it would go on taking calls
+}
+
 } // namespace
 } // namespace app

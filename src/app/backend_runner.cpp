@@ -22,7 +22,7 @@ backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& r
           ui_.post({this, &backend_runner_t::end_if_unused});
       }),
       next_sign_({this, &backend_runner_t::give_sign}) {
-    link_end_t end = find_running_service(start.installation);
+    link_end_t end = find_starting_service(start.installation);
     if (!end.is_valid())
         throw invalid_state_exception_t("no service");
     if (!start.installation.load_settings(role.mode, role.settings, store_))

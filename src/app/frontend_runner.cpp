@@ -71,25 +71,30 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
             .events = &events_};
 }
 
-// The computer's own service comes again by itself. After an update that is a newer one, to which only the
-// new program can talk.
-link_end_t frontend_runner_t::wait_for_service(bool is_called) {
-    constexpr uint32_t pause_ms = 50;
-    // Only a look, where it has been waited for in vain, and nobody calls.
-    const uint32_t patience_ms = pause_ms_ && !is_called ? pause_ms : 60000;
+// After an update, to which only the new program can talk.
+bool frontend_runner_t::has_newer_service(bool is_system_wide) const {
     const string_t own_socket = service_socket_name();
     const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
         std::error_code gone;
         return file.is_socket(gone) && own_socket != file.path().filename().c_str();
     };
+    std::error_code error;
+    const std::filesystem::directory_iterator files(installation_.service_folder(is_system_wide).c_str(),
+                                                    error);
+    return !newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket);
+}
+
+// The computer's own service comes again by itself.
+link_end_t frontend_runner_t::wait_for_service(bool is_called) {
+    constexpr uint32_t pause_ms = 50;
+    // Only a look, where it has been waited for in vain, and nobody calls.
+    const uint32_t patience_ms = pause_ms_ && !is_called ? pause_ms : 60000;
     for (uint32_t waited_ms = 0; waited_ms < patience_ms && !ending_.stop_requested();
          waited_ms += pause_ms) {
         link_end_t found = find_running_service(installation_);
         if (found.is_valid())
             return found;
-        std::error_code error;
-        const std::filesystem::directory_iterator files(installation_.service_folder(true).c_str(), error);
-        if (!newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket))
+        if (has_newer_service(true))
             return {};
         sleep_ms(pause_ms);
     }
@@ -121,6 +126,8 @@ void frontend_runner_t::find(bool is_called) {
         return find_later();
     }
     pause_ms_ = 0;
+    if (!has_system_settings_)
+        finder_.set_periodic(10000, {this, &frontend_runner_t::look_for_common});
     lasting_.set_service(&service_->channel());
     tell([](service_listener_t& listener) { listener.on_service(true); });
     workers_.post([this] {
@@ -131,6 +138,18 @@ void frontend_runner_t::find(bool is_called) {
                 service_->channel().send(*record);
         });
     });
+}
+
+// The program has been installed for the whole computer, or its service was away for a moment when this
+// window came. With two of them, whoever calls this computer reaches either, and only one has its password.
+void frontend_runner_t::look_for_common() {
+    constexpr uint32_t patience_ms = 1000; // a call may wait for this thread
+    const string_t folder = installation_.service_folder(true);
+    if (!(is_system_wide_service(folder) && connect_to_service(folder, patience_ms).is_valid()) &&
+        !has_newer_service(true) && !has_newer_service(false))
+        return;
+    finder_.clear_periodic();
+    tell([](service_listener_t& listener) { listener.on_other_installation(false); });
 }
 
 // Whoever only waits to be called does nothing by which it would be looked for.

@@ -1,6 +1,9 @@
 #include "app/installation.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
+
+#include <utility>
 
 #include "app/command_line.h"
 #include "app/process_launcher.h"
@@ -20,6 +23,13 @@ constexpr uint32_t restart_ms = 500;
 const log_source_t& log() {
     static const log_source_t source("installation");
     return source;
+}
+
+link_end_t find_in(installation_t& installation, const string_t& folder) {
+    link_end_t found = connect_to_service(folder);
+    if (found.is_valid())
+        installation.is_system_wide = is_system_wide_service(folder);
+    return found;
 }
 
 } // namespace
@@ -46,7 +56,8 @@ bool installation_t::load_settings(process_mode_t mode, config_setup_t setup, co
     if (!is_system_wide && getuid() == 0 &&
         folders.user.is_empty()) // else root would take those at the screen
         folders.user = own_dir(home_dir());
-    if (!app_paths_init(mode, is_system_wide, folders))
+    // Whoever only asks needs no folder, as a backend does without: a monitor's user often has no home.
+    if (!app_paths_init(setup.written.is_empty() ? mode::backend : mode, is_system_wide, folders))
         return false;
     setup.is_system_wide = is_system_wide;
     try {
@@ -59,15 +70,18 @@ bool installation_t::load_settings(process_mode_t mode, config_setup_t setup, co
 }
 
 link_end_t find_running_service(installation_t& installation) {
-    for (const bool is_system_wide : {true, false}) {
-        const string_t folder = installation.service_folder(is_system_wide);
-        link_end_t found = connect_to_service(folder);
-        if (found.is_valid()) {
-            installation.is_system_wide = is_system_wide_service(folder);
-            return found;
-        }
-    }
-    return {};
+    link_end_t found = find_in(installation, installation.service_folder(true));
+    return found.is_valid() ? std::move(found) : find_in(installation, installation.service_folder(false));
+}
+
+link_end_t find_starting_service(installation_t& installation) {
+    struct stat parent {};
+    const bool is_users_own = getuid() != 0 &&
+                              stat(string_format("/proc/%i", getppid()).c_str(), &parent) == 0 &&
+                              parent.st_uid == getuid();
+    link_end_t found =
+        is_users_own ? find_in(installation, installation.service_folder(false)) : link_end_t();
+    return found.is_valid() ? std::move(found) : find_running_service(installation);
 }
 
 link_end_t find_service(installation_t& installation, const std::stop_token& gives_up) {

@@ -36,5 +36,7 @@ private:
 link_end_t find_service(installation_t& installation, const std::stop_token& gives_up = {});
 // Only one that runs.
 link_end_t find_running_service(installation_t& installation);
+// The one that has started this process: the computer and its user may both have one.
+link_end_t find_starting_service(installation_t& installation);
 
 } // namespace app

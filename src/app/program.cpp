@@ -101,7 +101,8 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     set_own_version();
 
     builtin_blobs_set(embedded_resource("custom_build.bin"));
-    static const string_t prefix = find_builtin_blob("custom_prefix").value_or(char_view_t());
+    // Editors end a file with a line break.
+    static const string_t prefix = view_trim(find_builtin_blob("custom_prefix").value_or(char_view_t()));
     if (!prefix.is_empty())
         set_custom_prefix(prefix.c_str());
 

@@ -35,7 +35,7 @@ bool password_store(config_store_t& store, const password_keys_t& keys, const pa
     if (!store.save(layer_id_t::service)) // system.conf may hold the only copy
         return false;
     const config_batch_t batch(store);
-    store.write(layer_id_t::system, keys.hash, password.hash.is_empty() ? "" : "in service.conf");
+    store.write(layer_id_t::system, keys.hash, password.hash.is_empty() ? char_view_t() : secret_mark);
     store.write(layer_id_t::system, keys.salt, "");
     return true;
 }

@@ -17,6 +17,8 @@ struct password_keys_t {
 };
 inline const password_keys_t access_password_keys = {"kl.vorlix.pwd_hash", "kl.vorlix.pwd_salt"};
 
+inline constexpr char_view_t secret_mark = "in service.conf"; // what system.conf has in a secret's place
+
 // Whoever can read a hash can guess the password at leisure, so it goes to service.conf. system.conf, which
 // every user can read, has a text in its place that is no hash and only tells that there is a password. No
 // hash removes the password. False where the process can't write service.conf.

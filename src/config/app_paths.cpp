@@ -56,8 +56,13 @@ bool config_files_prepare(const string_t& directory, bool is_read_only) {
         const int flags = is_read_only ? O_RDONLY : O_RDWR | O_CREAT;
         if (!fd_handle_t(open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, mode)).is_valid())
             return false;
-        if (!is_read_only)
-            fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
+        if (is_read_only)
+            continue;
+        fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
+        // A file that was moved here, as by "sudo mv", is still its writer's, who could go on changing it.
+        if (geteuid() == 0 && !rights.are_borrowed() &&
+            fchownat(AT_FDCWD, path.c_str(), 0, -1, AT_SYMLINK_NOFOLLOW) != 0)
+            log_write_l4(log_source, "%S can't be made root's (%i)", path, errno);
     }
     return true;
 }

@@ -196,6 +196,18 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
     EXPECT_EQ(run(root, anna, start_uninstalled), 0);
 }
 
+// The administrator has written them as a user, and moved them.
+TEST_F(system_paths, take_the_computers_settings_from_users) {
+    for (const char* path : {"etc/kelvane/service.conf", "etc/kelvane/system.conf"})
+        add_file(path, anna, "");
+    ASSERT_EQ(start_service(anna), 0);
+    for (const char* path : {"etc/kelvane/service.conf", "etc/kelvane/system.conf"}) {
+        struct stat found;
+        ASSERT_EQ(stat((computer / path).c_str(), &found), 0);
+        EXPECT_EQ(found.st_uid, root) << path;
+    }
+}
+
 TEST_F(system_paths, let_every_user_start_without_the_secrets) {
     ASSERT_EQ(start_service(anna), 0);
     const auto start = [](process_mode_t mode) {

@@ -46,6 +46,7 @@ TEST(config_text, reads_what_a_user_wrote) {
                                      Pair("hash", "v#1=w"),
                                      Pair("path", "C:\\server\\new\tend")));
     EXPECT_THAT(config_parse_text("", test_log), IsEmpty());
+    EXPECT_THAT(config_parse_text("\xEF\xBB\xBFk=1\r\n", test_log), UnorderedElementsAre(Pair("k", "1")));
 }
 
 TEST(config_text, is_written_in_byte_order) {

@@ -7,6 +7,9 @@
 namespace base {
 
 config_table_t config_parse_text(char_view_t text, const log_source_t& log) {
+    constexpr char_view_t byte_order_mark = "\xEF\xBB\xBF"; // of editors on other systems
+    if (text.starts_with(byte_order_mark))
+        text.remove_prefix(byte_order_mark.size());
     config_table_t table;
     for (uint32_t number = 1; !text.empty(); ++number) {
         const char_view_t line = text.substr(0, text.find('\n'));

@@ -28,11 +28,27 @@ void upgrade_clipboard_policy(config_store_t& store, const profile_upgrade_t& pr
         log_write_l4(log_source, "%S is no number", version_key);
     if (version != 0u)
         return;
+    const auto derive = [&](char_view_t key, bool is_granted) {
+        // What an administrator or a custom build has said before the first start stays.
+        const auto known = store.read(key);
+        if (!known || known->layer == layer_id_t::defaults)
+            store.write(layer_id_t::system, key, is_granted ? "1" : "0");
+    };
     if (const auto granted = profiles.default_clipboard(store)) {
-        store.write(layer_id_t::system, "kl.security.frontend_clipboard", granted->text ? "1" : "0");
-        store.write(layer_id_t::system, "kl.security.frontend_clipboard_files", granted->files ? "1" : "0");
+        derive("kl.security.frontend_clipboard", granted->text);
+        derive("kl.security.frontend_clipboard_files", granted->files);
     }
     store.write(layer_id_t::system, version_key, "1");
+}
+
+// Where administrators write it, every user can read it.
+void hide_proxy_password(config_store_t& store) {
+    for (const char* const key : {"kl.vorlix.proxy.pass", "kl.vorlix.proxy.pass_plain"}) {
+        const auto shown = store.read(key, layer_id_t::system);
+        if (shown && !shown->text.is_empty() && store.write(layer_id_t::service, key, shown->text) &&
+            store.save(layer_id_t::service))
+            store.write(layer_id_t::system, key, "");
+    }
 }
 
 } // namespace
@@ -51,8 +67,10 @@ void config_upgrade(config_store_t& store, const array_t<layer_id_t>& written,
     if (user && system)
         split_recording_autostart(
             store, layer_id_t::system, "kl.recording.auto_start.incoming.admin", "kl.recording.incoming");
-    if (service && system)
+    if (service && system) {
+        hide_proxy_password(store);
         profiles.resave(store);
+    }
     if (system)
         upgrade_clipboard_policy(store, profiles);
 }

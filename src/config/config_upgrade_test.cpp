@@ -59,6 +59,10 @@ TEST_F(config_upgrades, take_the_clipboards_policy_from_the_default_profile) {
               "kl.security.frontend_clipboard=1\n"
               "kl.security.frontend_clipboard_files=0\n"
               "kl.security.frontend_clipboard_version=1\n");
+    EXPECT_EQ(upgraded(layer_id_t::system, "kl.security.frontend_clipboard=0\n"), // the administrator's
+              "kl.security.frontend_clipboard=0\n"
+              "kl.security.frontend_clipboard_files=0\n"
+              "kl.security.frontend_clipboard_version=1\n");
     for (const char* settled : {"1", "2", "one"}) {
         const auto before = string_format("kl.security.frontend_clipboard_version=%s\n", settled);
         EXPECT_EQ(upgraded(layer_id_t::system, before.c_str()), before);
@@ -74,6 +78,20 @@ TEST_F(config_upgrades, bring_the_profiles_up_to_date_before_their_grants_count)
     const auto resave = [this](config_store_t&) { default_clipboard = {true, true}; };
     config_upgrade(store, {layer_id_t::system, layer_id_t::service}, {resave, profiles.default_clipboard});
     EXPECT_EQ(store.read_bool("kl.security.frontend_clipboard_files"), true);
+}
+
+TEST_F(config_upgrades, hide_a_password_that_is_written_for_all_to_see) {
+    const scratch_dir_t scratch;
+    write_file(scratch / "system.conf", "kl.vorlix.proxy.pass_plain=secret\n");
+    {
+        config_store_t store;
+        store.add_text_layer(layer_id_t::defaults, "kl.security.frontend_clipboard_version=1\n");
+        store.add_file_layer(layer_id_t::system, scratch / "system.conf", 0644);
+        store.add_file_layer(layer_id_t::service, scratch / "service.conf", 0600);
+        config_upgrade(store, {layer_id_t::system, layer_id_t::service}, {[](config_store_t&) {}, nullptr});
+    }
+    EXPECT_EQ(read_file(scratch / "system.conf"), "kl.vorlix.proxy.pass_plain=\n");
+    EXPECT_EQ(read_file(scratch / "service.conf"), "kl.vorlix.proxy.pass_plain=secret\n");
 }
 
 } // namespace

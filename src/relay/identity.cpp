@@ -67,8 +67,14 @@ ref_ptr<identity_t> identity_setup(config_store_t& store, dispatcher_t& disk) {
     const bool is_done = fiber::fiber_run_on(disk, [&] {
         if (!load(store, *identity))
             make(store, *identity);
-        setting_t<string_t>(store, layer_id_t::system, "kl.vorlix.fpr")
-            .set_if_new(blob_to_hex(identity->fingerprint()));
+        const config_batch_t batch(store);
+        setting_t<string_t> fingerprint(store, layer_id_t::system, "kl.vorlix.fpr");
+        const bool is_first = fingerprint.get().is_empty();
+        if (fingerprint.set_if_new(blob_to_hex(identity->fingerprint())) && !is_first) {
+            // The address in the file is another computer's. Its own one comes with the relay's greeting.
+            setting_t<uint32_t>(store, layer_id_t::system, "kl.vorlix.id").set_if_new(0);
+            setting_t<string_t>(store, layer_id_t::system, "kl.vorlix.alias").set_if_new("");
+        }
     });
     return is_done ? identity : nullptr;
 }

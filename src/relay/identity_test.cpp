@@ -51,6 +51,20 @@ TEST(identity, is_made_anew_where_the_stored_one_is_of_no_use) {
     }
 }
 
+// An administrator copies system.conf, or clones a disk and removes the key.
+TEST(identity, has_no_other_computers_address) {
+    const scratch_dir_t first, second;
+    start(first);
+    test_computer_t(first).set("kl.vorlix.id", "123456789");
+    test_computer_t(first).set("kl.vorlix.alias", "desk@acme");
+    start(first);
+    EXPECT_EQ(test_computer_t(first).setting("kl.vorlix.id"), "123456789");
+    write_file(second / "system.conf", read_file(first / "system.conf"));
+    start(second);
+    EXPECT_EQ(test_computer_t(second).setting("kl.vorlix.id"), "0");
+    EXPECT_EQ(test_computer_t(second).setting("kl.vorlix.alias"), "");
+}
+
 TEST(identity, is_whole_after_a_kill_at_any_moment) {
     for (int i = 0; i < 12; ++i) {
         const scratch_dir_t folder;

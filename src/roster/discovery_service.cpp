@@ -40,11 +40,10 @@ discovery_service_t::discovery_service_t(service_process_t& process, ipc_record_
       verbose_(process.settings(), layer_id_t::none, "kl.discovery.verbose") {
     table.serve<ipc::own_identity_t>(
         ipc_sender_t::anybody, [this](ipc_port_t& from, const ipc::own_identity_t& identity) {
-            const ipc_process_t& who = from.process();
-            if ((has_login_manager() && !process_.processes().may_send(who, ipc_sender_t::user_at_screen)) ||
-                users_.size() > max_users)
+            if (users_.size() > max_users)
                 return;
-            user_t& user = users_[has_login_manager() ? who.user_id : 0];
+            // Also of who isn't at the screen now: many desktops are locked by a login screen.
+            user_t& user = users_[has_login_manager() ? from.process().user_id : 0];
             user.name = string_t(utf8_cut(identity.name, max_name));
             user.picture = identity.picture.size() <= max_picture ? identity.picture : blob_t();
             fiber_->post(make_ref<changed_msg_t>());

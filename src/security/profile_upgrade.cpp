@@ -35,6 +35,8 @@ void hide_password_hash(config_store_t& store, const password_keys_t& keys) {
     const layer_id_t layer = is_shown ? layer_id_t::system : layer_id_t::service;
     if (blob_from_hex(read(keys.hash, layer)).is_set())
         password_store(store, keys, {read(keys.hash, layer), read(keys.salt, layer)});
+    else if (read(keys.hash, layer) == secret_mark && read(keys.hash, layer_id_t::service).is_empty())
+        store.write(layer_id_t::system, keys.hash, ""); // the file has come without the secrets
 }
 
 // Older versions, and administrators who write the file by hand, leave hashes in system.conf, where every

@@ -67,6 +67,14 @@ TEST_F(profile_upgrade, keeps_the_clipboards_policy_of_the_default_profile) {
     EXPECT_EQ(store.read_bool("kl.security.frontend_clipboard_files"), false);
 }
 
+// An administrator has copied the one file to another computer.
+TEST_F(profile_upgrade, forgets_a_password_that_has_stayed_elsewhere) {
+    installation.write("system.conf", "kl.vorlix.pwd_hash=in service.conf\n@_default.pwd=in service.conf\n");
+    config_store_t store;
+    installation.start_service(store);
+    EXPECT_FALSE(permission_profiles_t(store).has_passwords(profile_filter_t::existing));
+}
+
 // Nobody would reach this computer again.
 TEST_F(profile_upgrade, lets_the_service_start_whatever_the_files_hold) {
     installation.write("system.conf",

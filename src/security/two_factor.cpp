@@ -7,6 +7,7 @@
 #include "base/text/format.h"
 #include "base/text/parse.h"
 #include "base/text/utf8.h"
+#include "config/access_password.h"
 
 namespace app {
 namespace {
@@ -83,17 +84,22 @@ bool two_factor_key_store(config_store_t& store, const blob_t& key) {
     store.erase(used_step_setting); // of another key
     if (!store.write(layer_id_t::service, key_setting, blob_to_hex(key)) || !store.save(layer_id_t::service))
         return false;
-    store.write(layer_id_t::system, key_setting, "in service.conf");
+    store.write(layer_id_t::system, key_setting, secret_mark);
     return true;
 }
 
 void two_factor_key_migrate(config_store_t& store) {
+    // system.conf has come from another computer, or out of a copy, without the secrets: no code would fit.
+    const auto key = store.read(key_setting);
+    if (key && key->layer == layer_id_t::system && key->text == secret_mark)
+        store.write(layer_id_t::system, key_setting, "");
+
     const auto old = store.read(old_key_setting);
     if (!old || old->text.is_empty())
         return;
     // One byte too many was stored behind it.
-    const blob_t key = base32_decode(blob_t(bytes_of(old->text))).slice(0, key_size);
-    if (key.size() != key_size || !two_factor_key_store(store, key)) {
+    const blob_t old_key = base32_decode(blob_t(bytes_of(old->text))).slice(0, key_size);
+    if (old_key.size() != key_size || !two_factor_key_store(store, old_key)) {
         log_write_l4(log_source, "The key in %s can't be taken over", old_key_setting);
         return;
     }

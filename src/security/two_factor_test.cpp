@@ -94,6 +94,19 @@ TEST_F(two_factor, takes_each_code_once_and_none_before_it) {
     EXPECT_TRUE(log_in(after_restart, two_factor_codes(after_restart, now).at(1), now));
 }
 
+// Else the right password would lead to a question that nobody can answer.
+TEST_F(two_factor, is_off_where_only_the_open_settings_have_come) {
+    ASSERT_TRUE(two_factor_key_store(store_, two_factor_key_generate()));
+    const test_installation_t other;
+    other.write("system.conf", installation_.read("system.conf").c_str());
+    config_store_t store;
+    other.start_service(store);
+    two_factor_key_migrate(store);
+    EXPECT_FALSE(two_factor_is_enabled(store));
+    two_factor_key_migrate(store_);
+    EXPECT_TRUE(two_factor_is_enabled(store_));
+}
+
 TEST_F(two_factor, takes_over_the_key_of_older_versions) {
     constexpr char old_setting[] = "kl.vorlix.two_factor_auth_key";
     const blob_t key = two_factor_key_generate();

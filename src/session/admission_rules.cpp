@@ -17,13 +17,22 @@ const log_source_t& log() {
     return source;
 }
 
+// A text that is neither true nor false, such as "yes" or one with a remark behind it, lets nobody in by
+// mistake.
+bool is_on(const config_store_t& settings, char_view_t key, bool if_unclear) {
+    const auto value = settings.read_bool(key);
+    if (!value)
+        log_write_l4(log(), "%S is neither true nor false: taken for %s", key, if_unclear ? "true" : "false");
+    return value.value_or(if_unclear);
+}
+
 // Only what the relay vouches for counts: anybody can claim an ID.
 bool access_list_allows(config_store_t& settings, const vorlix::remote_t& caller) {
     const settings_map_t list(settings, layer_id_t::none, "kl.security.acl_list");
     const string_t id = caller.id ? string_format("%u", caller.id) : string_t();
     const string_t alias = ascii_to_lower(caller.alias);
     return std::ranges::any_of(list.entries(), [&](const auto& entry) {
-        const string_t name = ascii_to_lower(entry.name);
+        const string_t name = ascii_to_lower(view_trim(entry.name)); // a file may have blanks behind each ";"
         return (!alias.is_empty() && alias == name) || (!id.is_empty() && id.wildcard_match(name));
     });
 }
@@ -40,9 +49,8 @@ uint32_t common_version(const peer::request_t& request) {
 }
 
 bool accepts_sessions(const config_store_t& settings) {
-    for (const auto& [key, by_default] :
-         {std::pair("kl.features.accept", true), std::pair("kl.security.login_enabled", false)}) {
-        if (!settings.read_bool(key).value_or(by_default)) {
+    for (const char* const key : {"kl.features.accept", "kl.security.login_enabled"}) {
+        if (!is_on(settings, key, false)) {
             log_write_l6(log(), "refused by \"%s\"", key);
             return false;
         }
@@ -84,8 +92,7 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
         log_write_l5(log(), "%u has failed too often", facts.caller.id);
         return tramix_retry_limit_reached;
     }
-    if (settings.read_bool("kl.security.acl_enabled").value_or(false) &&
-        !access_list_allows(settings, facts.caller)) {
+    if (is_on(settings, "kl.security.acl_enabled", true) && !access_list_allows(settings, facts.caller)) {
         log_write_l5(log(), "%u isn't on the access list", facts.caller.id);
         return tramix_acl_denied;
     }
@@ -94,7 +101,7 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
 
 interactive_access_t interactive_access(const config_store_t& settings, const ipc_service_t& processes,
                                         const std::optional<login_session_t>& screen) {
-    const uint32_t rule = settings.read_uint32("kl.security.interactive_access").value_or(0);
+    const uint32_t rule = settings.read_uint32("kl.security.interactive_access").value_or(2); // as in is_on()
     if (rule == 2)
         return interactive_access_t::refused;
     if (!screen || screen->is_login_screen)

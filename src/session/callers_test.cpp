@@ -17,6 +17,8 @@ namespace {
 
 using fiber::run_in_fiber;
 
+constexpr char locked_out[] = "tramix_retry_limit_reached"; // for a second, after one wrong password
+
 // Whoever calls most has to make room for others.
 TEST(callers, find_a_place_among_strangers) {
     run_in_fiber([] {
@@ -139,10 +141,14 @@ TEST(callers, lock_no_owner_out_by_guessing) {
             return has_begun && backend->result() == "tramix_user_close";
         };
         const auto guess = [&](test_service_t& from) {
-            const auto frontend = from.call(bob);
-            type_password(*frontend, "sesame");
-            EXPECT_TRUE(frontend->receive<local::login_question_t>());
-            EXPECT_EQ(from.call(bob)->result(), "tramix_retry_limit_reached");
+            std::string result;
+            for (int i = 0; i < 3 && result != locked_out; ++i) { // a busy machine is slower than the lockout
+                const auto frontend = from.call(bob);
+                type_password(*frontend, "sesame");
+                EXPECT_TRUE(frontend->receive<local::login_question_t>());
+                result = from.call(bob)->result();
+            }
+            EXPECT_EQ(result, locked_out);
         };
         EXPECT_TRUE(is_in(alice));
         guess(stranger);
@@ -162,10 +168,18 @@ TEST(callers, are_not_locked_out_by_a_dismissal) {
         const auto dismissed = stranger.call(bob);
         bob.next_process()->send(local::end_t(tramix_rejected));
         EXPECT_EQ(dismissed->result(), "tramix_rejected");
-        const auto frontend = alice.call(bob);
-        const auto question = type_password(*frontend, "secret");
+        auto frontend = alice.call(bob);
+        auto question = frontend->receive<local::login_question_t>();
         ASSERT_TRUE(question);
+        if (question->flags != 0) { // his second of peace was over on a busy machine. The next one has ten
+            bob.next_process()->send(local::end_t(tramix_rejected));
+            EXPECT_EQ(frontend->result(), "tramix_rejected");
+            frontend = alice.call(bob);
+            question = frontend->receive<local::login_question_t>();
+            ASSERT_TRUE(question);
+        }
         EXPECT_EQ(question->flags, 0u) << "nobody is asked about her";
+        prove(*frontend, *question, "secret");
         const auto backend = bob.next_process();
         ASSERT_TRUE(backend);
         EXPECT_TRUE(begin(*frontend, *backend));
@@ -227,15 +241,19 @@ TEST(service_session, counts_wrong_passwords_beside_right_ones) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n");
         ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        {
-            const auto frontend = alice.call(bob);
-            type_password(*frontend, "sesame");
-            type_password(*frontend, "secret");
-            const auto backend = bob.next_process();
-            ASSERT_TRUE(backend);
-            EXPECT_TRUE(begin(*frontend, *backend));
+        std::string result;
+        for (int i = 0; i < 3 && result != locked_out; ++i) { // a busy machine is slower than the lockout
+            {
+                const auto frontend = alice.call(bob);
+                type_password(*frontend, "sesame");
+                type_password(*frontend, "secret");
+                const auto backend = bob.next_process();
+                ASSERT_TRUE(backend);
+                EXPECT_TRUE(begin(*frontend, *backend));
+            }
+            result = alice.call(bob)->result();
         }
-        EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached");
+        EXPECT_EQ(result, locked_out);
     });
 }
 

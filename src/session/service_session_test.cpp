@@ -174,6 +174,9 @@ TEST(service_session, is_refused_by_the_rules) {
             {"kl.security.interactive_access=2", "tramix_logon_disabled"},
             {"kl.security.interactive_access=1", "tramix_no_logon_frontend"},
             {"kl.security.acl_enabled=true\nkl.security.acl_list=*:", "tramix_acl_denied"},
+            {"kl.security.acl_enabled=true # the help desk only", "tramix_acl_denied"},
+            {"kl.features.accept=no", "tramix_logon_disabled"},
+            {"kl.security.interactive_access=2 # nobody", "tramix_logon_disabled"},
         };
         test_service_t alice;
         for (const auto& c : cases) {

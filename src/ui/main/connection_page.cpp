@@ -22,8 +22,6 @@ public:
     question_t(const dialog_style_t& style, bool is_secret, answered_t answered, callable_t<void()> canceled)
         : dialog_t(style), answered_(std::move(answered)), entry_({.is_secret = is_secret}, accept_),
           cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
-        entry_.on_change({this, &question_t::check});
-        check();
         set_buttons(ok_, cancel_);
     }
     void grab_focus() override { entry_.grab_focus(); }
@@ -34,9 +32,9 @@ protected:
 
 private:
     // Who only waits to be let in has nothing to say. That would be a wrong answer, and three end the call.
-    void check() { ok_.set_enabled(!entry_.text().is_empty()); }
+    // The button takes the click all the same: only that ends what an input method still holds.
     void accept() { // the session's next state takes the place of this dialog
-        if (!ok_.is_enabled())
+        if (!ok_.is_enabled() || entry_.text().is_empty())
             return;
         ok_.set_enabled(false);
         answered_(entry_.text(), remember_.is_on());

@@ -166,6 +166,8 @@ void network_page_t::store_login() {
                    "kl.vorlix.proxy.pass",
                    is_whole ? blob_to_hex(blob_t(bytes_of(with_end))) : string_t());
     settings.write(layer_id_t::system, "kl.vorlix.proxy.pass", "");
+    for (const layer_id_t layer : {layer_id_t::service, layer_id_t::system}) // an administrator's would win
+        settings.write(layer, "kl.vorlix.proxy.pass_plain", "");
 }
 
 } // namespace app

@@ -1,6 +1,7 @@
 #include "ui/toolkit/tabs.h"
 
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
 #include "base/errors/exception.h"
 #include "ui/test_windows.h"
@@ -83,6 +84,7 @@ TEST(tab_view, leaves_the_keys_to_the_page_that_is_seen) {
 
 TEST(tab_view, is_used_by_its_tabs) {
     gtk_thread_t& ui = test_windows().thread;
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 1000, nullptr); // for a busy machine
     tab_view_t tabs;
     std::atomic<int> asked = 0;
     tabs.add(label("the first page"), {.title = "First", .can_be_closed = false});

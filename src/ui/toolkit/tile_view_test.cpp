@@ -92,6 +92,7 @@ TEST(tile_view, is_used_by_keyboard_and_pointer_while_tiles_come_and_go) {
 // Who clicks twice on the cross of a copy that is done doesn't mean the next one.
 TEST(tile_view, leaves_the_next_tile_alone) {
     test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 10000, nullptr); // for a busy machine
     std::vector<row_key_t> keys = {1, 2, 3};
     tile_view_t view({.size = {-1, 50}},
                      {.paint = [](cell_painter_t&, const tile_look_t&) {},
