@@ -1,6 +1,5 @@
 #include "app/installation.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <utility>
@@ -9,6 +8,7 @@
 #include "app/process_launcher.h"
 #include "base/system/clocks.h"
 #include "base/system/user.h"
+#include "desktop/process_table.h"
 #include "ipc/service_socket.h"
 #include "security/profile_upgrade.h"
 
@@ -75,10 +75,8 @@ link_end_t find_running_service(installation_t& installation) {
 }
 
 link_end_t find_starting_service(installation_t& installation) {
-    struct stat parent {};
-    const bool is_users_own = getuid() != 0 &&
-                              stat(string_format("/proc/%i", getppid()).c_str(), &parent) == 0 &&
-                              parent.st_uid == getuid();
+    const auto parent = find_process(getppid());
+    const bool is_users_own = getuid() != 0 && parent && parent->user_id == getuid();
     link_end_t found =
         is_users_own ? find_in(installation, installation.service_folder(false)) : link_end_t();
     return found.is_valid() ? std::move(found) : find_running_service(installation);

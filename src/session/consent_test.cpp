@@ -44,6 +44,13 @@ bool goes_on(test_process_t& frontend, test_process_t& backend) {
     return receive_forward(frontend) == "!picture";
 }
 
+// The service has heard of it when this returns.
+void grant(test_process_t& frontend, test_process_t& backend, const local::permissions_t& permissions) {
+    backend.send(permissions);
+    send_forward(backend, "!picture");
+    EXPECT_EQ(receive_forward(frontend), "!picture");
+}
+
 TEST(consent, is_asked_of_each_user) {
     run_in_fiber([] {
         const test_screen_t screen(anna);
@@ -129,9 +136,7 @@ TEST(consent, is_not_regained_behind_a_login_screen) {
         ASSERT_TRUE(begin(*frontend, *backend));
         local::permissions_t granted;
         granted.profile.values[permission_id_t::audio] = permission_value_t::on; // and nothing else any more
-        backend->send(granted);
-        send_forward(*backend, "!picture");
-        EXPECT_EQ(receive_forward(*frontend), "!picture");
+        grant(*frontend, *backend, granted);
 
         login_session_set(login_screen);
         backend = bob.next_process();
@@ -139,9 +144,7 @@ TEST(consent, is_not_regained_behind_a_login_screen) {
         EXPECT_TRUE(goes_on(*frontend, *backend));
         EXPECT_FALSE(backend->receive<local::permissions_t>(1));
         granted.profile.values[permission_id_t::input] = permission_value_t::on; // by the password
-        backend->send(granted);
-        send_forward(*backend, "!picture");
-        EXPECT_EQ(receive_forward(*frontend), "!picture");
+        grant(*frontend, *backend, granted);
 
         login_session_set(anna);
         backend = bob.next_process();
@@ -194,9 +197,7 @@ TEST(consent, gives_no_rights_at_another_users_desktop) {
         ASSERT_TRUE(begin(*frontend, *backend));
         local::permissions_t claimed;
         claimed.profile.values[permission_id_t::restart] = permission_value_t::on;
-        backend->send(claimed);
-        send_forward(*backend, "!picture");
-        EXPECT_EQ(receive_forward(*frontend), "!picture");
+        grant(*frontend, *backend, claimed);
 
         login_session_set(ben);
         backend = bob.next_process();

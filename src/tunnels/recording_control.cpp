@@ -17,12 +17,16 @@ const char* key_of_beginning(session_side_t side) {
 
 } // namespace
 
+string_t own_recordings_folder(const config_store_t& settings) {
+    constexpr uint32_t own_folder = 2;
+    const auto own = settings.read("kl.recording.path");
+    return own && settings.read_uint32("kl.recording.path_cfg") == own_folder ? own->text : string_t();
+}
+
 recording_control_t::recording_control_t(feature_session_t& session)
     : session_(session),
       is_possible_(session.process().settings, layer_id_t::none, "kl.features.sess_record"),
-      begins_(session.process().settings, layer_id_t::user, key_of_beginning(session.side())),
-      folder_choice_(session.process().settings, layer_id_t::user, "kl.recording.path_cfg"),
-      folder_(session.process().settings, layer_id_t::user, "kl.recording.path") {}
+      begins_(session.process().settings, layer_id_t::user, key_of_beginning(session.side())) {}
 
 bool recording_control_t::can() const {
     const auto host = session_.peer_program().capabilities;
@@ -69,11 +73,10 @@ void recording_control_t::set_active(bool on) {
 }
 
 void recording_control_t::send_order(bool is_new_stream) {
-    constexpr uint32_t own_folder = 2;
     local::recording_order_t order;
     order.is_on = is_wanted_;
     order.is_new_stream = is_new_stream;
-    const string_t folder = folder_choice_.get() == own_folder ? folder_.get() : string_t();
+    const string_t folder = own_recordings_folder(session_.process().settings);
     order.folder = folder.is_empty() ? videos_path("Kelvane") : folder;
     session_.tell_service(order);
 }

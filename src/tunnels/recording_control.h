@@ -8,6 +8,9 @@
 
 namespace app {
 
+// Which the user has chosen for recordings; "" for the usual one.
+string_t own_recordings_folder(const config_store_t& settings);
+
 // For the process of a session's user, at both ends: has its service record the session, by itself where he
 // has set that, or as the viewer decides. The service does all else.
 class recording_control_t final : public session_feature_t {
@@ -37,8 +40,7 @@ private:
     bool is_in_ = false;                                   // the user. For the strand
 
     const setting_t<bool> is_possible_;
-    const setting_t<uint32_t> begins_, folder_choice_;
-    const setting_t<string_t> folder_;
+    const setting_t<uint32_t> begins_;
 };
 
 } // namespace app

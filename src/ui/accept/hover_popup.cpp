@@ -1,5 +1,6 @@
 #include "ui/accept/hover_popup.h"
 
+#include "ui/toolkit/monitor.h"
 #include "ui/toolkit/scale.h"
 #include <gtk/gtk.h>
 
@@ -20,13 +21,10 @@ public:
     void show_beside(const rect_t& anchor) {
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
-        GdkScreen* const screen = gtk_widget_get_screen(gtk());
-        GdkRectangle monitor;
-        gdk_screen_get_monitor_geometry(
-            screen, gdk_screen_get_monitor_at_point(screen, anchor.left, anchor.top), &monitor);
-        const int x = std::min(anchor.right + scaled(5), monitor.x + monitor.width - size.width);
-        const int y = std::min(anchor.top, monitor.y + monitor.height - size.height);
-        gtk_window_move(GTK_WINDOW(gtk()), std::max(monitor.x, x), std::max(monitor.y, y));
+        const rect_t monitor = monitor_at(gtk(), anchor.top_left());
+        const int x = std::min(anchor.right + scaled(5), monitor.right - size.width);
+        const int y = std::min(anchor.top, monitor.bottom - size.height);
+        gtk_window_move(GTK_WINDOW(gtk()), std::max(monitor.left, x), std::max(monitor.top, y));
         set_visible(true);
     }
 };

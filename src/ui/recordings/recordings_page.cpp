@@ -2,6 +2,7 @@
 
 #include "base/files/directories.h"
 #include "base/files/paths.h"
+#include "tunnels/recording_control.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/texts.h"
 
@@ -9,11 +10,9 @@ namespace app {
 
 namespace {
 
-string_t recordings_folder(config_store_t& settings) { // as recording_control_t chooses it
-    constexpr uint32_t own_folder = 2;
-    const bool has_own = settings.read_uint32("kl.recording.path_cfg").value_or(0) == own_folder;
-    const string_t own = setting_t<string_t>(settings, layer_id_t::none, "kl.recording.path").get();
-    return has_own && !own.is_empty() ? own : product_folder_path();
+string_t recordings_folder(const config_store_t& settings) {
+    const string_t own = own_recordings_folder(settings);
+    return own.is_empty() ? product_folder_path() : own;
 }
 
 } // namespace

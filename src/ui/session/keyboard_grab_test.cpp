@@ -15,6 +15,14 @@ namespace {
 
 using hotkeys = main_window_test_t;
 
+// Until the window has them, and the other computer gets them.
+void wait_for_keys(test_desktop_t& desktop, test_other_host_t& host) {
+    EXPECT_TRUE(eventually([&] {
+        desktop.press("a");
+        return host.heard().find("-key " + std::to_string(KC_A)) != std::string::npos;
+    }));
+}
+
 // The viewer's own desktop opens a menu when Super goes down, and changes windows with Alt + Tab.
 TEST_F(hotkeys, reach_the_other_computer) {
     use_windows([&](test_desktop_t& desktop) {
@@ -84,10 +92,7 @@ TEST_F(hotkeys, stay_here_while_the_viewer_only_watches) {
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         wait_for_picture();
-        EXPECT_TRUE(eventually([&] { // until the window has the keys
-            desktop.press("a");
-            return host.heard().find("-key " + std::to_string(KC_A)) != std::string::npos;
-        }));
+        wait_for_keys(desktop, host);
         host.set_permission(permission_id_t::input, false);
         EXPECT_TRUE(eventually([&] {
             desktop.press("ctrl+F12");
@@ -103,10 +108,7 @@ TEST_F(hotkeys, come_with_what_other_programs_type) {
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         wait_for_picture();
-        EXPECT_TRUE(eventually([&] { // until the window has the keys
-            desktop.press("a");
-            return host.heard().find("-key " + std::to_string(KC_A)) != std::string::npos;
-        }));
+        wait_for_keys(desktop, host);
         event_t is_busy, is_typed;
         test_windows().thread.post([&] {
             is_busy.signal();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/monitor.h"
 #include "ui/toolkit/page_scroll.h"
 #include "ui/toolkit/scale.h"
 
@@ -40,12 +41,9 @@ field_popup_t::field_popup_t(child_t content)
 field_popup_t::~field_popup_t() = default;
 
 int32_t field_popup_t::room_under(const widget_t& group) {
-    GdkScreen* const screen = gtk_widget_get_screen(group.gtk());
     const rect_t place = group.place();
-    GdkRectangle monitor;
-    gdk_screen_get_monitor_geometry(
-        screen, gdk_screen_get_monitor_at_point(screen, place.left, place.bottom - 1), &monitor);
-    return static_cast<int32_t>((monitor.y + monitor.height - place.bottom) / ui_scale());
+    const rect_t monitor = monitor_at(group.gtk(), {place.left, place.bottom - 1});
+    return static_cast<int32_t>((monitor.bottom - place.bottom) / ui_scale());
 }
 
 void field_popup_t::show_under(const widget_t& field, const widget_t& group) {

@@ -4,6 +4,7 @@
 
 #include "ui/toolkit/cursor_place.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/monitor.h"
 #include "ui/toolkit/valid_text.h"
 
 namespace app {
@@ -150,15 +151,12 @@ public:
 private:
     // Below, or else above: GTK would leave only a strip of it at the edge of the screen.
     point_t place() const {
-        GdkScreen* const screen = gtk_widget_get_screen(gtk());
-        GdkRectangle monitor;
-        gdk_screen_get_monitor_geometry(
-            screen, gdk_screen_get_monitor_at_point(screen, anchor_->left, anchor_->top), &monitor);
+        const rect_t monitor = monitor_at(gtk(), anchor_->top_left());
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
-        const bool fits = anchor_->bottom + size.height <= monitor.y + monitor.height;
+        const bool fits = anchor_->bottom + size.height <= monitor.bottom;
         const int32_t above = anchor_->top - size.height;
-        return {anchor_->left, fits || above < monitor.y ? anchor_->bottom : above};
+        return {anchor_->left, fits || above < monitor.top ? anchor_->bottom : above};
     }
     void on_hide() {
         let_go();

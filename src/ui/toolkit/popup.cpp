@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/monitor.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 
@@ -47,15 +48,12 @@ void popup_t::show_at(point_t place, corner_t corner) {
 
 void popup_t::show_under(const widget_t& anchor, extent_t most) {
     const rect_t place = anchor.place();
-    GdkScreen* const screen = gtk_widget_get_screen(anchor.gtk());
-    GdkRectangle monitor;
-    gdk_screen_get_monitor_geometry(
-        screen, gdk_screen_get_monitor_at_point(screen, place.left, place.bottom), &monitor);
+    const rect_t monitor = monitor_at(anchor.gtk(), {place.left, place.bottom});
     extent_t size;
     gtk_window_get_size(GTK_WINDOW(gtk()), &size.width, &size.height);
     size = {std::max(size.width, scaled(most.width)), std::max(size.height, scaled(most.height))};
-    show_at({std::max(monitor.x, std::min(place.left, monitor.x + monitor.width - size.width)),
-             std::max(monitor.y, std::min(place.bottom, monitor.y + monitor.height - size.height))});
+    show_at({std::max(monitor.left, std::min(place.left, monitor.right - size.width)),
+             std::max(monitor.top, std::min(place.bottom, monitor.bottom - size.height))});
 }
 
 void popup_t::on_focus_change(bool has_it) {
