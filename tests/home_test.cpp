@@ -80,7 +80,6 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
     for (size_t i = 1; i <= count; ++i) {
         windows.push_back(person.start({PROGRAM}));
         expect("Workshop, ", i);
-        desktop.type("10.1.1." + std::to_string(i));
         desktop.click("Workshop, 10.0.0.3, Not Monitored");
     }
     std::istringstream found(desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$"}));
@@ -104,16 +103,17 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
     expect("Cellar, ", 0);
     desktop.click(desktop.wait_for("Your Address").place.center() + point_t{0, 40}, 3);
     desktop.click("Choose alias...");
-    desktop.wait_for("Register");
-    desktop.click("Register");
-    desktop.wait_for("The alias machine@kl has been registered.");
+    EXPECT_TRUE(eventually([&] {
+        desktop.click("Register"); // which takes clicks once the relay has said that the name is free
+        return desktop.shows("The alias machine@kl has been registered.");
+    }));
     desktop.click("Close");
     expect("machine@kl", count);
     EXPECT_EQ(person.machine.output(PROGRAM " --get-alias"), "machine@kl");
     RecordProperty("news_ms", static_cast<int>(slowest));
 
-    for (size_t i = 1; i <= count; ++i)
-        EXPECT_EQ(windows_with("10.1.1." + std::to_string(i)), 2u) << i; // on the page, and above it
+    // The others still have whom they have selected, on the page and above it.
+    EXPECT_EQ(windows_with("10.0.0.3"), 2 * (count - 1));
     for (size_t i = 0; i + 1 < count; ++i) {
         turn_to(i);
         rename(i % 2 == 0 ? "Barn" : "Workshop");

@@ -131,6 +131,23 @@ TEST_F(main_window, invites_others_without_a_mail_program) {
     }));
 }
 
+// Else the window would get the keyboard, and what is typed for the terminal.
+TEST_F(main_window, asks_for_a_password_at_the_terminal_before_it_opens) {
+    const std::string said = desktop.path("said");
+    std::string command = PROGRAM " --with-password 127.0.0.1:9";
+    for (const string_t& argument : installation("own").arguments())
+        command += " " + std::string(argument.view());
+    const child_process_t terminal = desktop.start({"xterm", "-T", "terminal", "-e", command + " 2>" + said},
+                                                   {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
+    EXPECT_TRUE(eventually([&] { return read_file(said).find("Password: ") != std::string::npos; }));
+    sleep_ms(500); // a window manager takes a moment to show a window
+    EXPECT_FALSE(desktop.find_window("Kelvane").has_value());
+    desktop.click(desktop.wait_for_window("terminal").center());
+    desktop.type(password);
+    desktop.press("Return");
+    desktop.wait_for("Client Offline");
+}
+
 TEST_F(main_window, ends_with_its_session_where_it_is_told_to) {
     child_process_t program = start("own", {"127.0.0.1:9", "--auto-close"});
     desktop.wait_for("Client Offline"); // which is read first

@@ -1,5 +1,7 @@
 #include "app/command_line.h"
 
+#include <glib.h>
+
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -224,7 +226,10 @@ void command_line_args_t::parse(string_array_t arguments) {
         }
         if (argument.ends_with(".kelvane") && arguments.count() == 1) {
             mode = mode::frontend;
-            play_file = argument;
+            const std::unique_ptr<char, decltype(&g_free)> path( // some file managers name it as a link
+                g_filename_from_uri(arguments.at(i).c_str(), nullptr, nullptr),
+                &g_free);
+            play_file = path ? char_view_t(path.get()) : argument;
             continue;
         }
         if (const auto found = std::ranges::find_if(option_mode_table, is_argument);

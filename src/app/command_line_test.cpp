@@ -96,6 +96,8 @@ TEST(command_line, reads_the_values_of_options) {
     EXPECT_EQ(arguments.play_file, "/c");
     EXPECT_TRUE(arguments.plain);
     EXPECT_FALSE(arguments.fullscreen);
+    EXPECT_EQ(parse("/my%20.kelvane").play_file, "/my%20.kelvane");
+    EXPECT_EQ(parse("file:///my%20film.kelvane").play_file, "/my film.kelvane");
 
     EXPECT_EQ(parse("--unblock-input 3 -4 + x 9").unblock_numbers, (array_t<int32_t>{3, -4, 0}));
     EXPECT_EQ(parse("--set-password --plain Support").parameters, string_array_t{"Support"});

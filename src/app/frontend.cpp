@@ -40,7 +40,8 @@ public:
     frontend_t(const frontend_t&) = delete;
     frontend_t& operator=(const frontend_t&) = delete;
 
-    void call(const command_line_args_t& arguments); // whom the command line names, or the recording
+    // Whom the command line names, or the recording.
+    void call(const command_line_args_t& arguments, const string_t& password);
     void greet() { window_->greet(); }
     void accept_invitation(const blob_t& token); // and call who has sent it
     void show_settings(uint32_t number) { window_->show_page(main_page_kind_t::settings, number); }
@@ -117,15 +118,16 @@ private:
     ui_timer_t unused_{{this, &frontend_t::replace_when_free}};
 };
 
+// Before there is a window, which would take the keyboard from the terminal.
 string_t password_of(const command_line_args_t& arguments) {
-    if (!arguments.with_password)
+    if (!arguments.with_password || arguments.connect_address.is_empty())
         return text_of(base64_decode(arguments.uri_password));
     secret_text_t input;
     read_password(input);
     return view_trim(input);
 }
 
-void frontend_t::call(const command_line_args_t& arguments) {
+void frontend_t::call(const command_line_args_t& arguments, const string_t& password) {
     if (!arguments.play_file.is_empty())
         return window_->call({.address = {},
                               .password = {},
@@ -136,7 +138,7 @@ void frontend_t::call(const command_line_args_t& arguments) {
         !runner_.settings().read_bool("kl.features.connect").value_or(false))
         return;
     session_t::call_t call{.address = arguments.connect_address,
-                           .password = password_of(arguments),
+                           .password = password,
                            .channel_mask = arguments.file_transfer ? files_call
                                            : arguments.vpn         ? vpn_call
                                                                    : screen_call,
@@ -181,6 +183,7 @@ int run_frontend(const process_start_t& start, const role_t& role) {
             show_failure(ui, tr("kl.linux.root_dialog.text"));
             return 0;
         }
+        secret_text_t password{password_of(start.arguments)};
         std::optional<frontend_t> made;
         try {
             made.emplace(start, role, ui);
@@ -191,7 +194,8 @@ int run_frontend(const process_start_t& start, const role_t& role) {
                                        given.is_empty() ? own_dir(home_dir()) : given));
             return 1;
         }
-        made->call(start.arguments);
+        made->call(start.arguments, password);
+        password.wipe();
         if (start.arguments.accept_invitation)
             made->accept_invitation(start.arguments.invitation);
         if (role.mode == mode::settings || start.arguments.show_settings)

@@ -40,6 +40,8 @@ frontend_runner_t::~frontend_runner_t() {
     identity_.reset();
     invitations_.reset();
     account_.reset();
+    for (const layer_id_t layer : {layer_id_t::user, layer_id_t::system, layer_id_t::service})
+        store_.save(layer); // what the windows have left, while the others can be told
     lasting_.set_service(nullptr);
     service_.reset();
     pool_.stop();

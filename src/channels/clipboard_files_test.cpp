@@ -379,6 +379,35 @@ TEST_F(clipboard_files, come_without_those_that_fail) {
     expect(*viewer, offered_files_t::there);
 }
 
+// A host of another program: after one that he can't read, he sends nothing until he hears something.
+TEST_F(clipboard_files, come_behind_one_that_another_program_cannot_read) {
+    std::vector<uint32_t> keys;
+    host->take_instead([&](const ref_ptr<packet_t>& record) {
+        const auto said = packet_cast<copied_file_t>(record);
+        if (const auto asked = packet_cast<copied_files_t>(record)) {
+            copied_files_t list(copied_files_t::list, asked->number);
+            for (const char* const name : {"secret", "good"})
+                list.items.push({.path = name, .size = 4});
+            host->say(list);
+        } else if (const auto request = packet_cast<copied_file_request_t>(record)) {
+            keys.push_back(request->key);
+            if (keys.size() == 2)
+                host->say(copied_file_t(copied_file_t::error, request->number, keys[0]));
+        } else if (said && said->op == copied_file_t::cancel) {
+            copied_file_t block(copied_file_t::data, said->number, keys[1]);
+            block.bytes = blob_t(bytes_of("good"));
+            host->say(block);
+        }
+        return true;
+    });
+    host->say(copied_files_t(copied_files_t::offer, 1));
+    take(*viewer);
+    const peer::transfer_t transfer = wait(*viewer);
+    EXPECT_EQ(transfer.failed_items, 1U);
+    EXPECT_EQ(tree(transfer.destination.c_str()), "good=good");
+    host->take_instead({});
+}
+
 TEST_F(clipboard_files, pass_only_with_the_right_to_it) {
     write("own/large", content(5'000'000));
     copy_files(*host, {"own/large"});

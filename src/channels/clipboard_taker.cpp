@@ -160,9 +160,10 @@ void clipboard_taker_t::on_block(const copied_file_t& block) {
     const auto coming = coming_.find(block.key);
     if (!is_wanted() || coming == coming_.end())
         return log_write_l5(log_, "a block of %u, which nobody wants", block.key);
-    if (block.op == copied_file_t::error) {
-        end_file(block.key, io_unknown_error);
-    } else if (const io_result_t result = write(coming->second, block); result != io_async_operation) {
+    const io_result_t result =
+        block.op == copied_file_t::error ? io_unknown_error : write(coming->second, block);
+    if (result != io_async_operation) {
+        // After an error, too: other programs send no more files until they hear something.
         if (result != io_ok)
             line_->send_unnumbered(copied_file_t(copied_file_t::cancel, number_, block.key));
         end_file(block.key, result);

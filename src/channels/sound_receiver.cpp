@@ -39,9 +39,6 @@ std::vector<record_handler_t> sound_receiver_t::peer_handlers() {
             record_handler<peer::stream_control_t>(this, &sound_receiver_t::on_control)};
 }
 
-bool sound_receiver_t::is_wanted() const {
-    return pulse_->is_installed() && may_play_.get() && mode_.get() != 0;
-}
 std::optional<bool> sound_receiver_t::choice(permission_id_t permission) const {
     return permission == permission_id_t::audio ? std::optional(is_wanted()) : std::nullopt;
 }

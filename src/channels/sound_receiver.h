@@ -17,6 +17,7 @@ class sound_receiver_t final : public session_feature_t {
 public:
     sound_receiver_t(feature_session_t& session, std::shared_ptr<pulse_t> pulse);
     ~sound_receiver_t() override;
+    bool can_play() const { return pulse_->is_installed() && may_play_.get(); } // any session; on any thread
 
 private:
     std::vector<record_handler_t> peer_handlers() override;
@@ -24,7 +25,7 @@ private:
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
     bool is_for_recordings() const override { return true; }
-    bool is_wanted() const;
+    bool is_wanted() const { return can_play() && mode_.get() != 0; }
 
     void on_sound(const ref_ptr<peer::sound_t>& record);
     void on_control(const ref_ptr<peer::stream_control_t>& record);

@@ -116,10 +116,13 @@ picture_t decode_picture(std::span<const uint8_t> bytes, int32_t max_side) {
 
 picture_t load_picture(const string_t& path) {
     GError* error = nullptr;
-    picture_t picture(gdk_pixbuf_new_from_file(path.c_str(), &error));
-    if (!picture.is_set())
+    const picture_t stored(gdk_pixbuf_new_from_file(path.c_str(), &error));
+    if (!stored.is_set()) {
         log_failure(error);
-    return picture;
+        return stored;
+    }
+    // Cameras that were held upright store it lying, and say so.
+    return picture_t(gdk_pixbuf_apply_embedded_orientation(stored.pixbuf()));
 }
 
 } // namespace app

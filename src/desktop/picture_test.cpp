@@ -31,6 +31,22 @@ TEST(picture, survives_png) {
     EXPECT_FALSE(load_picture(dir / "missing.png").is_set());
 }
 
+TEST(picture, stands_as_the_camera_was_held) {
+    const scratch_dir_t dir;
+    gchar* bytes = nullptr;
+    gsize size = 0;
+    const picture_t picture = chequered({32, 24});
+    ASSERT_TRUE(gdk_pixbuf_save_to_buffer(picture.pixbuf(), &bytes, &size, "jpeg", nullptr, nullptr));
+    std::string photo(bytes, size);
+    g_free(bytes);
+    constexpr char turned_right[] = "\xff\xe1\0\x22"
+                                    "Exif\0\0II*\0\x08\0\0\0"
+                                    "\x01\0\x12\x01\x03\0\x01\0\0\0\x06\0\0\0\0\0\0\0";
+    photo.insert(2, turned_right, sizeof turned_right - 1);
+    write_file(dir / "photo.jpg", photo);
+    EXPECT_EQ(load_picture(dir / "photo.jpg").size(), (extent_t{24, 32}));
+}
+
 TEST(picture, fits_into_a_room) {
     EXPECT_EQ(chequered({32, 24}).fitted({16, 16}).size(), (extent_t{16, 12}));
     EXPECT_EQ(chequered({1, 1000}).fitted({10, 10}).size(), (extent_t{1, 10}));

@@ -5,16 +5,18 @@
 #include <X11/extensions/XInput2.h>
 
 #include <algorithm>
+#include <fstream>
+#include <string>
 
-#include "base/files/file_update.h"
 #include "base/text/tokenizer.h"
 #include "input/input_devices.h"
 
 namespace app {
 
-static string_t text_of(const string_t& path) { // none where it can't be read
-    string_t text;
-    return file_read_text(path, text) == io_ok ? text : string_t();
+// None where it can't be read. The kernel's own files don't tell their size.
+static string_t text_of(const string_t& path) {
+    std::ifstream file(path.c_str());
+    return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
 // The release file holds lines such as ID_LIKE="ubuntu debian".

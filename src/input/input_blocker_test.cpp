@@ -4,6 +4,7 @@
 
 #include <sstream>
 
+#include "base/threads/thread.h"
 #include "input/key_codes.h"
 #include "input/test_devices.h"
 #include "input/test_typing.h"
@@ -209,6 +210,11 @@ TEST(ubuntu_bionic_with_i915, reads_the_system_and_its_modules) {
     EXPECT_FALSE(probe("ID_LIKE=ubuntu\nVERSION_ID=18.04\n", i915));
     EXPECT_FALSE(probe("UBUNTU_CODENAME=jammy\n", i915));
     EXPECT_FALSE(ubuntu_bionic_with_i915("/nowhere", "/nowhere"));
+
+    // The real list is a file of the kernel, which has no size.
+    write_file(folder / "release", "UBUNTU_CODENAME=bionic\n");
+    set_current_thread_name("i915 3 4");
+    EXPECT_TRUE(ubuntu_bionic_with_i915(folder / "release", "/proc/thread-self/comm"));
 }
 
 } // namespace

@@ -62,6 +62,8 @@ inline result_t send_transfer(ref_ptr<stream_t> connection, uint64_t bytes) {
         if (!message)
             return result_quit;
         if (msg_cast<fiber::timer_t::expired_msg_t>(*message, timer)) {
+            if (sent >= bytes) // what comes behind the end would have the other one close with a reset
+                continue;
             const small_record_t record{small_number++};
             stream->write_block({reinterpret_cast<const uint8_t*>(&record), sizeof(record)}, small_channel);
             timer.start(1);

@@ -61,7 +61,8 @@ bool is_done(const roster_request_t& request, const roster_items_t& book) {
 } // namespace
 
 string_t trouble_text(const translations_t& texts, roster_request_kind_t kind, result_t result) {
-    if (result == vorlix_conflict)
+    const bool is_about_names = kind == add_roster || kind == update_roster || kind == rename_roster_tag;
+    if (result == vorlix_conflict && !is_about_names)
         return string_format(runtime_format(texts.translate_key("kl.abook.dlg.error.item")),
                              texts.translate_key("kl.abook.dlg.error.item.existing"));
     if (result == result_relay_offline || book_line_t::is_lost(result))

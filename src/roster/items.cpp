@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/system/program.h"
 #include "base/text/ascii.h"
 
 namespace app {
@@ -29,11 +30,14 @@ roster_item_t item_for(const endpoint_t& address, uint32_t id) {
     return item;
 }
 
+string_t alias_suffix() {
+    return string_t("@") + product_config_prefix();
+}
+
 const char* alias_trouble(char_view_t alias) {
-    constexpr char_view_t suffix = "@kl";
     constexpr size_t max_length = 25;
-    if (alias.ends_with(suffix))
-        alias.remove_suffix(suffix.size());
+    if (const string_t suffix = alias_suffix(); alias.ends_with(suffix.view()))
+        alias.remove_suffix(suffix.length());
     if (alias.size() > max_length)
         return "kl.alias.too_long";
     const bool is_valid = std::ranges::all_of(

@@ -15,6 +15,8 @@ bool is_same(const roster_item_t& a, const roster_item_t& b);
 // where the address doesn't.
 roster_item_t item_for(const vorlix::endpoint_t& address, uint32_t id = 0);
 
+string_t alias_suffix(); // "@kl": all computers with this build have it
+
 // Why a computer can't have this alias: the key of a text, or "" where it can.
 const char* alias_trouble(char_view_t alias);
 

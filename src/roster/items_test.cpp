@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/system/program.h"
 #include "roster/tag_tree.h"
 
 namespace app {
@@ -52,6 +53,11 @@ TEST(items, can_have_some_aliases) {
     };
     for (const auto& [alias, trouble] : cases)
         EXPECT_STREQ(alias_trouble(alias), trouble) << alias;
+
+    set_custom_prefix("acme");
+    EXPECT_STREQ(alias_trouble("office@acme"), "");
+    EXPECT_STREQ(alias_trouble("office@kl"), invalid);
+    set_custom_prefix("kl");
 }
 
 std::string tree_text(const tag_node_t& node) {

@@ -17,6 +17,12 @@ uint64_t session_number_t::get() const {
     return settings.read_bool("kl.ui.comment_session").value_or(true) ? number_.load() : 0;
 }
 
+uint64_t session_number_t::take() {
+    const uint64_t number = get();
+    number_ = 0;
+    return number;
+}
+
 void session_number_source_t::on_rights_changed() {
     local::session_number_t record;
     record.number = line_.remote().session_number;

@@ -42,6 +42,7 @@ public:
     // For a comment; 0 where the relay doesn't know the session, or the user doesn't want to be asked. On any
     // thread.
     uint64_t get() const;
+    uint64_t take(); // the same, but once: the next call may not get that far
 
 private:
     std::vector<record_handler_t> service_handlers() override {

@@ -142,7 +142,8 @@ uint32_t updater_t::check(kind_t kind) {
         set_state(state_t::failed);
         return usual;
     }
-    if (kind == kind_t::regular && type_.get() == only_on_demand) {
+    const uint32_t type = type_.get(); // the download has taken its time
+    if (kind == kind_t::regular && (type == off || type == only_on_demand)) {
         set_state(state_t::available);
         return usual;
     }

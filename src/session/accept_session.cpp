@@ -8,6 +8,16 @@
 
 namespace app {
 
+namespace {
+
+// The user can go back to the one that somebody came with, also where it is no choice for others.
+void offer(const permission_profile_t& profile, string_array_t& names) {
+    if (!profile.name.is_empty() && !names.contains(profile.name))
+        names.insert(0, profile.name);
+}
+
+} // namespace
+
 accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_t link)
     : surroundings_(surroundings), process_{.settings = surroundings.settings,
                                             .pool = surroundings.pool,
@@ -99,6 +109,7 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
             status_.profile_names.insert(0, profile_previous_session);
         }
         status_.profile = first_profile();
+        offer(status_.profile, status_.profile_names);
         if (!status_.is_scam && peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn) &&
             !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix))
             status_.profile.values[permission_id_t::vpn] = permission_value_t::on; // the question names it
@@ -154,10 +165,12 @@ void accept_session_t::on_admission(const ref_ptr<local::admission_t>& admission
         status_.channel_mask = admission->channel_mask;
         status_.can_switch_back = admission->way == connection_trace_kind::user_switch;
         is_granted_by_user_ = choice.kind == kind_t::plain;
-        if (!is_restored_ && choice.kind == kind_t::named)
+        if (!is_restored_ && choice.kind == kind_t::named) {
             status_.profile = find_profile(choice.name);
-        else if (!is_restored_ && choice.kind == kind_t::whole)
+            offer(status_.profile, status_.profile_names);
+        } else if (!is_restored_ && choice.kind == kind_t::whole) {
             status_.profile = choice.profile;
+        }
         update_permissions();
     }
     last_activity_ms_ = monotonic_ms();

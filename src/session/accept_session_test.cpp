@@ -236,7 +236,7 @@ TEST_F(accept_session, begins_with_the_right_profile) {
         EXPECT_EQ(viewer->state(input).is_active(), c.may_control);
         EXPECT_EQ(host.status().profile.name, c.name);
         EXPECT_TRUE(host.status().profile_names.contains("Support"));
-        EXPECT_FALSE(host.status().profile_names.contains(profile_scam_protection));
+        EXPECT_EQ(host.status().profile_names.contains(profile_scam_protection), c.is_scam);
     }
     const auto nobody = host.connect();
     nobody->enter_with("");

@@ -54,9 +54,9 @@ bool drop(Entries& entries, Condition condition) {
 invitation_service_t::invitation_service_t(service_process_t& process, ipc_record_table_t& table)
     : process_(process), relay_(process.node().client()), kept_(kept_invitations_t::load(process.settings())),
       fiber_(fiber::fiber_spawn([this] { run(); })) {
-    table.serve<ipc::invitation_request_t>(ipc_sender_t::user_at_screen,
-                                           {this, &invitation_service_t::on_request});
+    table.serve<ipc::invitation_request_t>(ipc_sender_t::anybody, {this, &invitation_service_t::on_request});
     table.on_gone([this](const ipc_port_t& window) { windows_.erase(const_cast<ipc_port_t*>(&window)); });
+    login_observer_.emplace([fiber = fiber_] { fiber->post(make_ref<changed_msg_t>()); });
 }
 
 // --- What windows want
@@ -65,7 +65,10 @@ void invitation_service_t::on_request(ipc_port_t& window, const ipc::invitation_
     const config_store_t& settings = process_.settings();
     if (!can_invite(settings) && !can_be_invited(settings))
         return log_write_l5(log_, "there are none here");
-    windows_.insert(&window);
+    windows_.insert(&window); // also while a login screen locks the desktop
+    if (request.event != event_t::none &&
+        !process_.processes().may_send(window.process(), ipc_sender_t::user_at_screen))
+        return log_write_l5(log_, "%S isn't at the screen", window.process().to_string());
     const uint32_t user_id = window.process().user_id;
     bool has_changed = drop_expired();
     switch (request.event) {
@@ -150,7 +153,7 @@ void invitation_service_t::run() {
         }
         if (msg_cast<vorlix_client::connect_msg_t>(*message, *relay_) || msg_cast<changed_msg_t>(*message))
             retry_.reset();
-        if (drop_expired())
+        if (drop_expired() | give_out())
             on_changed();
         send_all();
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <set>
 
 #include "actor/timer.h"
@@ -18,7 +19,10 @@ namespace app {
 class invitation_service_t final : public service_subject_t {
 public:
     invitation_service_t(service_process_t& process, ipc_record_table_t& table);
-    ~invitation_service_t() override { fiber_->quit(); }
+    ~invitation_service_t() override {
+        login_observer_.reset();
+        fiber_->quit();
+    }
 
     // Anybody can send some, and each is stored and shown. One that is taken back keeps its place for a
     // while, or a sender could go on without end.
@@ -60,6 +64,7 @@ private:
     fiber::backoff_timer_t retry_{{.step_s = 5, .maximum_ms = 120000}, false};
     fiber::timer_t expiry_{false};
     const ref_ptr<fiber::fiber_t> fiber_;
+    std::optional<login_session_observer_t> login_observer_;
 };
 
 } // namespace app

@@ -579,7 +579,9 @@ void session_t::begin(bool is_new) {
     if (is_new) {
         has_begun_ = true;
         const ref_ptr<local::route_t> line = route();
-        choices_.set_peer(local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
+        choices_.set_peer(player_
+                              ? string_t("0") // one for all recordings
+                              : local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
         const bool is_wanted = call_.is_full_screen || (!player_ && insta_fullscreen.value_or(false));
         if (is_wanted && is_for(peer::session_channel_bit_t::tramix)) // only its menu leads back

@@ -40,8 +40,11 @@ bool viewer_tunnels_t::take_question() {
 }
 
 void viewer_tunnels_t::on_stage(stage_t stage, result_t /*reason*/) {
-    if (stage == stage_t::ended)
-        run_script(false);
+    if (stage != stage_t::ended)
+        return;
+    run_script(false);
+    const std::lock_guard guard(mutex_);
+    ports_ = nullptr; // the next call tells of its own, also of one that is still taken
 }
 
 // Where the host has a new backend, the services' tunnels go on, and so does the script: on_ports() ends it.

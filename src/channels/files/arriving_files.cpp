@@ -22,11 +22,12 @@ constexpr uint32_t usual_file_mode = 0644;
 constexpr uint32_t usual_folder_mode = 0755;
 constexpr uint32_t all_rights = 0777; // never set-user-ID
 constexpr uint32_t own_rights = 0700; // without which nothing can be put into a folder
+constexpr char_view_t part_end = ".part";
 
 // The same for each try. Long names are cut, so the hash tells them apart.
 std::string part_name(char_view_t name) {
     constexpr size_t longest = 200; // of the 255 bytes that a name may have
-    return string_format(".%S.%08x.part", utf8_cut(name, longest), xxh32(bytes_of(name), 0)).c_str();
+    return string_format(".%S.%08x%S", utf8_cut(name, longest), xxh32(bytes_of(name), 0), part_end).c_str();
 }
 
 bool set_times(int fd, uint64_t atime, uint64_t mtime) {
@@ -44,6 +45,10 @@ io_result_t replace_in(int folder, const std::string& from, const std::string& t
 }
 
 } // namespace
+
+bool is_arriving_file(char_view_t name) {
+    return name.starts_with('.') && name.ends_with(part_end);
+}
 
 // --- Folders
 

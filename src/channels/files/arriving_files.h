@@ -57,6 +57,8 @@ private:
     std::unordered_set<std::string> folders_; // into which something may be put
 };
 
+bool is_arriving_file(char_view_t name); // one that isn't whole yet, by its name
+
 class arriving_file_t {
 public:
     arriving_file_t(const arriving_files_t& files, peer::file_info_t source)

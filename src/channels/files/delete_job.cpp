@@ -11,6 +11,7 @@ namespace app {
 delete_job_t::delete_job_t(uint32_t id, folder_t folder, const array_t<string_t>& names,
                            on_change_t on_change)
     : file_job_t(id, peer::transfer_t::kind_t::remove, std::move(on_change)), folder_(std::move(folder)) {
+    transfer_.destination = folder_.path;
     for (const string_t& name : names) {
         if (is_plain_name(name))
             names_.emplace_back(name.view());

@@ -34,7 +34,7 @@ found_files_t::found_files_t(const peer::file_infos_t& infos) {
         if (!info.is_folder() && !info.is_file() && !(info.kind & file_info_t::link))
             continue; // devices and sockets can't be copied
         ++(info.is_folder() ? folders : files);
-        bytes += info.size;
+        bytes += info.is_folder() ? 0 : info.size; // other programs tell one for folders, too
         (first ? last : first) = info;
     }
     packed = blob_t(all.unread());
@@ -182,7 +182,7 @@ bool fetch_job_t::begin_next() {
 
 void fetch_job_t::skip(const file_info_t& info) {
     ++transfer_.done_items;
-    transfer_.done_bytes += info.size;
+    transfer_.done_bytes += info.is_folder() ? 0 : info.size;
 }
 
 // A disk that is full or write-protected ends the job; else only this item fails, with all that is in it.

@@ -17,7 +17,7 @@ namespace {
 
 // What somebody can ask for, who may mean harm.
 constexpr uint32_t most_files = 1 << 22;   // in a walk; so each has its own range of numbers
-constexpr size_t most_walks = 32;          // the oldest goes, as those do of programs that never cancel them
+constexpr size_t most_walks = 32;          // others never cancel them: then the least recently used goes
 constexpr uint32_t most_waiting = 1 << 16; // requests for blocks
 constexpr size_t most_open = 64;           // files that have been read in part
 constexpr uint32_t longest_block = 1 << 20;
@@ -190,10 +190,12 @@ void file_source_t::walk(const folder_t& folder, const array_t<string_t>& names,
 void file_source_t::read(const file_request_t& request) {
     const auto walk =
         std::ranges::find_if(walks_, [&](const auto& known) { return known->has(request.file); });
-    if (walk != walks_.end() && (*walk)->read_later(request))
+    const bool is_known = walk != walks_.end();
+    if (is_known)
+        std::rotate(walk, walk + 1, walks_.end());
+    if (is_known && walks_.back()->read_later(request))
         return;
-    file_request_t answer(
-        op_t::block, request.request, walk == walks_.end() ? io_invalid_handle : io_file_busy);
+    file_request_t answer(op_t::block, request.request, is_known ? io_file_busy : io_invalid_handle);
     answer.file = request.file;
     answer.flags = request.flags;
     answer.data = blob_alloc(0);

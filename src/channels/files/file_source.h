@@ -26,7 +26,7 @@ private:
 
     const log_source_t log_{"file source"};
     file_line_ptr_t line_;
-    std::vector<std::shared_ptr<walked_t>> walks_; // the newest last
+    std::vector<std::shared_ptr<walked_t>> walks_; // the least recently used first
     uint32_t next_range_ = 1;                      // of numbers for files
 };
 

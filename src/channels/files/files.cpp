@@ -277,6 +277,8 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
             return;
         transfer.id += first_remote_id_;
         transfer.cut_paths();
+        if (transfer.state == state_t::done && transfer.failed_items != 0)
+            transfer.state = state_t::failed; // other programs only say that it is over
         return change(transfer);
     }
     case notice_op_t::changed:

@@ -421,6 +421,29 @@ TEST_F(files_of_a_session, fail_alone_where_one_cannot_be_read) {
     host->answer_instead({});
 }
 
+// Other programs tell a size for these, too, which is none of the copy's.
+TEST_F(files_of_a_session, count_no_bytes_of_folders_that_are_skipped) {
+    fs::create_directory(here() / "d");
+    host->answer_instead([&](const peer::file_request_t& request) {
+        peer::file_request_t answer(peer::file_request_t::op_t::walked, request.request);
+        for (const char* const path : {"d", "d/a"}) {
+            peer::file_info_t& info = answer.infos.emplace_back();
+            info.path = path;
+            info.present = info.has_size;
+            info.size = 4096;
+            info.set_id(static_cast<uint32_t>(answer.infos.size()));
+        }
+        answer.infos[0].kind = peer::file_info_t::folder;
+        if (request.op == peer::file_request_t::op_t::walk)
+            host->say(answer);
+    });
+    const auto ended = download({"d"}, file_choice_t::skip);
+    EXPECT_EQ(ended.done_items, 2u);
+    EXPECT_EQ(ended.done_bytes, 4096u);
+    EXPECT_EQ(ended.total_bytes, 4096u);
+    host->answer_instead({});
+}
+
 // Many sticks take no file of 4 GB.
 TEST_F(files_of_a_session, fail_alone_where_one_is_too_large) {
     write(there() / "large", content(3'000'000));
@@ -458,6 +481,38 @@ TEST_F(files_of_a_session, can_be_read_though_many_others_are_left_half_read) {
     peer::file_request_t walk(op_t::walk, 1);
     walk.names = {"d"};
     viewer->say(walk);
+    EXPECT_TRUE(eventually([&] { return given + refused == count; }));
+    EXPECT_EQ(refused, 0u);
+    viewer->answer_instead({});
+}
+
+// Other programs never say that they have read enough.
+TEST_F(files_of_a_session, can_be_read_on_while_many_others_are_looked_up) {
+    using op_t = peer::file_request_t::op_t;
+    write(there() / "long", "text");
+    write(there() / "other", "text");
+    std::atomic<uint32_t> file = 0, given = 0, refused = 0;
+    viewer->answer_instead([&](const peer::file_request_t& answer) {
+        if (answer.op == op_t::block)
+            ++(answer.result == io_ok ? given : refused);
+        else if (file == 0 && !answer.infos.empty())
+            file = answer.infos[0].id;
+    });
+    const auto look_up = [&](const char* name) {
+        peer::file_request_t walk(op_t::walk, 1);
+        walk.names = {name};
+        viewer->say(walk);
+    };
+    look_up("long");
+    ASSERT_TRUE(eventually([&] { return file != 0; }));
+    constexpr uint32_t count = 100;
+    for (uint32_t i = 0; i < count; ++i) {
+        look_up("other");
+        peer::file_request_t read(op_t::read, 2);
+        read.file = file;
+        read.length = 1;
+        viewer->say(read);
+    }
     EXPECT_TRUE(eventually([&] { return given + refused == count; }));
     EXPECT_EQ(refused, 0u);
     viewer->answer_instead({});

@@ -149,7 +149,7 @@ file_call_t remote_files_t::measure(const array_t<string_t>& names, on_sum_t tel
     ask(request, [this, answer, sum = std::make_shared<files_sum_t>()](const file_request_t& part) {
         for (const peer::file_info_t& info : part.infos) {
             ++(info.is_folder() ? sum->folders : sum->files);
-            sum->bytes += info.size;
+            sum->bytes += info.is_folder() ? 0 : info.size; // other programs tell one for folders, too
         }
         sum->result = static_cast<io_result_t>(part.result);
         answer(*sum);

@@ -27,7 +27,7 @@ public:
             return;
         list_.begin();
         if (files_t* const files = session->find<files_t>())
-            listening_ = files->transfers({&list_, &transfer_list_t::show});
+            listening_ = files->transfers({this, &file_column_t::show_copy});
         refresh();
     }
 
@@ -49,6 +49,17 @@ public:
     }
 
 private:
+    // In the caller's words, as all of this window: what comes here, he uploads.
+    void show_copy(const peer::transfer_t& transfer) {
+        using kind_t = peer::transfer_t::kind_t;
+        peer::transfer_t his = transfer;
+        if (transfer.kind == kind_t::receive)
+            his.kind = kind_t::send;
+        else if (transfer.kind == kind_t::send)
+            his.kind = kind_t::receive;
+        list_.show(his);
+    }
+
     accept_session_t* session_ = nullptr;
     button_t accept_{tr("kl.accept.file_transfer.btn"),
                      [this] { session_->find<clipboard_t>()->take_files(); }};

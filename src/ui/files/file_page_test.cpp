@@ -167,6 +167,24 @@ TEST_F(file_page, lets_a_name_be_written_before_it_asks) {
     });
 }
 
+// Other programs call it done all the same.
+TEST_F(file_page, tells_what_could_not_be_copied) {
+    write("there/a.txt", "");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = begin(desktop);
+        row(desktop, "a.txt", false); // its files are there
+        peer::file_notice_t end(peer::file_notice_t::op_t::transfer);
+        end.transfer.kind = peer::transfer_t::kind_t::receive;
+        end.transfer.state = peer::transfer_t::state_t::done;
+        end.transfer.files = 3;
+        end.transfer.failed_items = 2;
+        end.transfer.done_bytes = 10;
+        end.transfer.total_bytes = 40;
+        host.say(end);
+        desktop.wait_for("3 Files, 10 B / 40 B (25.0%), Failed (Upload): 2");
+    });
+}
+
 // The line is full, and then cut, while a copy is asked about. After "Retry", the lists are where they were.
 TEST_F(file_page, goes_on_after_retry) {
     for (const char* const side : {"here/", "there/"})
@@ -218,6 +236,24 @@ TEST_F(file_page, leaves_the_keys_to_the_page_that_is_seen) {
         desktop.wait_for("1234");
         desktop.click(tab.center());
         desktop.wait_for("Download");
+    });
+}
+
+TEST_F(file_page, is_marked_in_place_of_the_screen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::file_manager});
+        wait_for_picture();
+        const auto is_screen_marked = [&] { // left of its number
+            return desktop.pixel(desktop.wait_for("Screen 1").place.center() - point_t{9, 0}) == "#666666";
+        };
+        desktop.move({500, 400}); // under the pointer it looks otherwise
+        EXPECT_TRUE(eventually(is_screen_marked));
+        desktop.click("Browse files");
+        EXPECT_TRUE(eventually([&] { return !is_screen_marked(); }));
+        desktop.click("Screen 1");
+        desktop.move({500, 400});
+        EXPECT_TRUE(eventually(is_screen_marked));
     });
 }
 

@@ -215,6 +215,23 @@ TEST_F(file_panel, is_used_by_pointer) {
     });
 }
 
+// The button for that is above the panel, whatever that shows.
+TEST_F(file_panel, shows_the_name_that_is_written) {
+    make();
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        desktop.click(row(desktop, "notes.txt"), 3);
+        desktop.click("Properties");
+        desktop.wait_for("Properties of notes.txt");
+        test_windows().thread.send([&] { panel->make_folder(); });
+        desktop.wait_for("New Folder");
+        desktop.press("ctrl+a");
+        desktop.type("made");
+        desktop.press("Return");
+        expect_rows(desktop, ".. made sub notes.txt picture.png");
+    });
+}
+
 TEST_F(file_panel, stays_usable_when_folders_go_and_names_are_no_text) {
     const std::string strange = "b\xFCro\n1";
     std::filesystem::create_directories(path("sub/" + strange));

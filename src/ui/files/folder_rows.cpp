@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "channels/files/arriving_files.h"
 #include "channels/files/file_texts.h"
 
 namespace app {
@@ -26,7 +27,10 @@ file_order_t file_order_t::from_number(uint32_t number) {
 
 bool folder_rows_t::is_before(const row_t* a, const row_t* b) const {
     const auto group = [](const row_t* row) {
-        return row->key <= new_key ? row->key : new_key + (row->info.is_folder() ? 1 : 2);
+        return row->key <= new_key                ? row->key
+               : row->info.is_folder()            ? new_key + 1
+               : is_arriving_file(row->info.path) ? new_key + 3
+                                                  : new_key + 2;
     };
     if (group(a) != group(b))
         return group(a) < group(b);

@@ -21,7 +21,8 @@ struct file_order_t {
 };
 
 // What is in one folder, as it shows: "..", a folder that is just being made, folders, files. Ascending, the
-// largest and the newest come first.
+// largest and the newest come first. Files that aren't whole yet are the last: they come and go, and another
+// row would be under the pointer.
 class folder_rows_t {
 public:
     struct row_t {

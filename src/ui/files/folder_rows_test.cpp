@@ -29,10 +29,13 @@ std::string names(const folder_rows_t& rows) {
 }
 
 TEST(folder_rows, show_folders_first_and_the_largest_first_when_ascending) {
+    const peer::file_info_t arriving = file(".a.12345678.part", 2, 40); // by whose coming nothing else moves
     folder_rows_t rows;
     rows.clear(true);
-    rows.take({.result = io_async_operation,
-               .added = {file("b", 1, 30), folder("z"), file("c", 3, 10), file("a", 1, 20), folder("y")}});
+    rows.take(
+        {.result = io_async_operation,
+         .added = {
+             file("b", 1, 30), folder("z"), file("c", 3, 10), file("a", 1, 20), folder("y"), arriving}});
     rows.show_new("New");
     constexpr struct {
         uint32_t order;
@@ -46,7 +49,7 @@ TEST(folder_rows, show_folders_first_and_the_largest_first_when_ascending) {
                   {35, ".. New z y c a b"}};
     for (const auto& [order, expected] : orders) {
         rows.sort(file_order_t::from_number(order));
-        EXPECT_EQ(names(rows), expected) << order;
+        EXPECT_EQ(names(rows), std::string(expected) + " .a.12345678.part") << order;
         EXPECT_EQ(file_order_t::from_number(order).to_number(), order == 4 ? 1 : order);
     }
 }

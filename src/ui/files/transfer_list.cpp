@@ -63,10 +63,12 @@ string_t tooltip_of(const transfer_t& transfer) {
 string_t progress_of(const transfer_t& transfer, double part) {
     if (transfer.kind == kind_t::clipboard)
         return transfer.state == state_t::done ? "100%" : "";
+    if (transfer.state == state_t::walking)
+        return size_text(transfer.total_bytes);
     if (transfer.kind == kind_t::remove)
         return string_format(
             "%u / %u (%.1f%%)", transfer.done_items, transfer.files + transfer.folders, part * 100);
-    if (transfer.state == state_t::walking || transfer.state == state_t::done)
+    if (transfer.state == state_t::done)
         return size_text(transfer.total_bytes);
     return string_format(
         "%s / %s (%.1f%%)", size_text(transfer.done_bytes), size_text(transfer.total_bytes), part * 100);

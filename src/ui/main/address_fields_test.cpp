@@ -136,6 +136,29 @@ TEST_F(address_fields, close_a_session_that_is_behind) {
     });
 }
 
+// What he writes after a call that nobody takes would replace the one on the session before.
+TEST_F(address_fields, ask_for_a_comment_on_each_session_once) {
+    features.push_back(feature<session_number_t>());
+    use_windows([&](test_desktop_t& desktop) {
+        const char* const question =
+            "Leave a comment on this session. You can read it later at https://my.kelvane.com";
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {});
+        local::session_number_t number;
+        number.number = 7;
+        host.tell(number);
+        wait_for_picture();
+        host.tell(local::end_t(tramix_user_close));
+        desktop.wait_for(question);
+        test_other_host_t& busy = make_host();
+        desktop.click("Retry");
+        ASSERT_TRUE(busy.hears("call"));
+        busy.tell(local::end_t(tramix_rejected));
+        desktop.wait_for("Session Rejected");
+        EXPECT_FALSE(desktop.shows(question));
+    });
+}
+
 // The window would end with its session, and the other user hangs up.
 TEST_F(address_fields, leave_the_form_in_front_in_which_somebody_writes) {
     use_windows([&](test_desktop_t& desktop) {

@@ -10,7 +10,6 @@ namespace app {
 
 namespace {
 
-constexpr char_view_t suffix = "@kl";
 constexpr uint32_t pause_ms = 500; // after the last letter
 constexpr color_t error_red = rgb(236, 28, 36);
 constexpr extent_t button_size = {120, 30};
@@ -21,7 +20,8 @@ button_style_t choose_style() {
     return style;
 }
 
-string_t whole(string_t name) {
+string_t whole(const string_t& name) {
+    const string_t suffix = alias_suffix();
     return name.ends_with(suffix) ? name : name + suffix;
 }
 
@@ -31,7 +31,8 @@ string_t own_alias(const config_store_t& settings) {
 
 // How others call this computer by default: by the name that its users know.
 string_t suggested_alias() {
-    const string_t name = host_name_short();
+    const string_t identity = host_identity();
+    const string_t name = identity.substr(0, identity.find("@"));
     return char_view_t(alias_trouble(name)).empty() ? name : string_t();
 }
 

@@ -3,6 +3,7 @@
 #include "ui/main/call_buttons.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/icon_button.h"
+#include "ui/toolkit/texts.h"
 
 namespace app {
 
@@ -23,7 +24,7 @@ private:
     void set_open(bool on);
 
     setting_t<bool> may_connect_, is_open_;
-    entry_t address_{{.font = "DejaVu Sans 12"}};
+    entry_t address_{{.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12"}};
     call_buttons_t more_;
     icon_button_t close_;
     std::unique_ptr<row_t> open_group_, closed_group_;

@@ -80,6 +80,11 @@ const char* password_text(uint32_t flags) {
     return (flags & if_open) == if_open ? "kl.dlg.passwd.msg_pw_or_open" : "kl.dlg.passwd.msg";
 }
 
+bool may_comment(const session_t& session) {
+    const auto* const number = session.find<session_number_t>();
+    return number && number->get() != 0;
+}
+
 // Its button ends the session. So no key presses that before the user has turned to it by the Tab key: he may
 // have typed an address, and go on writing, however slowly.
 class patient_dialog_t final : public dialog_t {
@@ -104,6 +109,7 @@ struct connection_page_t::message_t {
     buttons_t buttons;
     bool is_busy = false;
     bool is_end = false;
+    bool may_call_again = false; // beside "OK"
 };
 
 connection_page_t::connection_page_t(application_t& application, session_frame_t& frame,
@@ -159,6 +165,8 @@ void connection_page_t::show(const message_t& message, const string_t& text, con
         dialog->set_buttons(with("kl.dlg.retry", retry), with("kl.dlg.cancel", leave));
     else if (message.buttons == message_t::buttons_t::cancel)
         dialog->set_buttons(with("kl.dlg.cancel", leave));
+    else if (message.may_call_again)
+        dialog->set_buttons(with("kl.dlg.ok", leave), with("kl.dlg.retry", {&session_, &session_t::retry}));
     else if (message.buttons == message_t::buttons_t::ok)
         dialog->set_buttons(with("kl.dlg.ok", leave));
     else
@@ -226,7 +234,8 @@ void connection_page_t::show_end(result_t reason) {
           .title = title.c_str(),
           .text = text.c_str(),
           .buttons = message_t::buttons_t::ok,
-          .is_end = true},
+          .is_end = true,
+          .may_call_again = end.result == tramix_user_close && session_.can_retry() && may_comment(session_)},
          end.name ? string_t() : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason.to_string()),
          end.may_retry && session_.can_retry() ? callable_t<void()>(&session_, &session_t::retry) : nullptr,
          may_wake(end.result) ? callable_t<void()>(this, &connection_page_t::wake) : nullptr);
@@ -293,12 +302,11 @@ void connection_page_t::show_two_factor_dialog() {
 }
 
 bool connection_page_t::may_leave() {
-    const auto* const number = session_.find<session_number_t>();
-    const bool may_comment = number && number->get() != 0;
     const msg_channel_store* const messages = application_.messages();
     const bool is_told_more =
         messages && !session_.is_recording() && messages->get(msg_channel_t::session_end);
-    if (is_left_ || !session_.is_live() || frame_.ends_with_session() || (!may_comment && !is_told_more))
+    if (is_left_ || !session_.is_live() || frame_.ends_with_session() ||
+        (!may_comment(session_) && !is_told_more))
         return true;
     session_.end();
     is_left_ = true;

@@ -8,6 +8,7 @@
 #include "ui/main/groups.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/page_area.h"
+#include "ui/toolkit/shield.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -68,7 +69,7 @@ string_array_t observed_keys() {
 } // namespace
 
 first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t<void()> call,
-                           callable_t<void(uint32_t)> call_for)
+                           callable_t<void(uint32_t)> call_for, callable_t<void(const string_t&)> selected)
     : column_t({.panel = {.background = page_grey}}), frame_(frame),
       settings_(frame.application().surroundings().settings), contacts_(contacts),
       connect_group_(frame.application(), std::move(call), std::move(call_for)),
@@ -115,6 +116,11 @@ first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t
         for (const uint32_t channel : message_channels)
             messages_.push_back(std::make_unique<message_tile_t>(frame.application().messages(), channel));
     }
+    actions_.on_select([this, selected = std::move(selected)] {
+        const roster_items_t items = actions_.selected();
+        if (is_asked_for() && items.size() == 1) // else the user may be writing another address
+            selected(address_text(items.front()));
+    });
     content_.add(tiles_, nearby_, favorites_, recent_);
     favorites_.set_visible(false);
     recent_.set_visible(false);

@@ -20,9 +20,10 @@ namespace app {
 // The user may have his address and the status in a column at the left, too.
 class first_page_t final : public column_t {
 public:
-    // `call` is for the address in the field.
+    // `call` is for the address in the field, which gets that of the computer that is `selected`.
     first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t<void()> call,
-                 callable_t<void(uint32_t channels)> call_for);
+                 callable_t<void(uint32_t channels)> call_for,
+                 callable_t<void(const string_t& address)> selected);
     ~first_page_t() override;
 
     connect_group_t& connect_group() { return connect_group_; }

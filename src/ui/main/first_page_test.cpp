@@ -65,6 +65,26 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
     });
 }
 
+// Else "Connect" would call whom the field still names.
+TEST_F(first_page, calls_the_computer_that_is_selected) {
+    settings.write(layer_id_t::user, "kl.roster.items", "office@kl,123456789,Office,fav;10.0.0.7,,Workshop,");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = make_host();
+        desktop.wait_for("Remote Device");
+        desktop.type("10.0.0.2");
+        desktop.press("Escape"); // without a suggestion
+        desktop.click("Office, office@kl, Unknown");
+        desktop.click("office@kl"); // the field
+        desktop.press("ctrl+a");
+        desktop.type("10.0.0.2");
+        desktop.press("Escape");
+        desktop.click("Office, office@kl, Unknown"); // once more
+        desktop.click("Connect");
+        EXPECT_TRUE(host.hears("call"));
+        test_windows().thread.send([&] { EXPECT_TRUE(window().called() == "office@kl"); });
+    });
+}
+
 // In a customised build.
 TEST_F(first_page, offers_no_password_without_a_page_for_it) {
     use_windows([&](test_desktop_t& desktop) {

@@ -39,7 +39,8 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                     first_page_.show_contacts();
                     show_star();
                 }),
-      first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for}),
+      first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for},
+                  {this, &main_window_t::show_selected}),
       bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}}),
       star_(star_style(false), {this, &main_window_t::turn_star}),
       address_(*this, contacts_, suggestion_dialogs_,
@@ -151,6 +152,12 @@ void main_window_t::call_for(uint32_t channels) {
     const string_t address = address_.take();
     if (!typed_address_t(address).text.is_empty() && may_connect_.get())
         call({.address = address, .password = {}, .channel_mask = channels});
+}
+
+// "Connect" is for him, too, and not for whom the field named before.
+void main_window_t::show_selected(const string_t& address) {
+    address_.take(); // or what an input method still holds would come into the new one
+    address_.set_text(address);
 }
 
 dialog_host_t& main_window_t::suggestion_dialogs_t::host() const {

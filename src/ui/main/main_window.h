@@ -58,6 +58,7 @@ private:
 
     void call_typed();
     void call_for(uint32_t channels); // whom the fields name
+    void show_selected(const string_t& address);
     void close_session();
     void show_own_page();
     page_t* find_page(main_page_kind_t kind) const;

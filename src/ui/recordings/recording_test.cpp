@@ -109,6 +109,10 @@ TEST_F(recording_window, lists_and_plays_films) {
         desktop.click("Pause");
         desktop.click(point_t{time.left, time.top - 18}); // somewhere on its line
         EXPECT_TRUE(shows_time(false));
+
+        desktop.click("Display settings");
+        desktop.click("Original");
+        EXPECT_TRUE(eventually([&] { return settings.read("kl.session.viewmode")->text == "0:0"; }));
     });
 }
 

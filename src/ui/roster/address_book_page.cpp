@@ -56,8 +56,9 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
       next_(
           "", [this] { turn_to(query_.page + 1); }, flat_tool("chevron_right")),
       pages_({.spacing = 30}, filler(), previous_, next_, filler()),
-      list_(column({.spacing = 5, .border = 10, .panel = {.background = page_grey}}, titles_, entries_,
-                   pages_)),
+      list_(
+          column({.spacing = 5, .border = 10, .panel = {.background = page_grey}}, titles_, entries_, pages_),
+          [this] { actions_.deselect_all(); }),
       port_(frame.application().surroundings().ui),
       look_(frame.application().surroundings().settings, layer_id_t::user, "kl.abook.view_type",
             [this] {
@@ -211,6 +212,7 @@ void address_book_page_t::on_settings() {
     const query_t before = query_;
     const uint32_t look = look_.get();
     query_.page_size = page_size();
+    query_.page = std::min(query_.page, count_pages() - 1);
     if (look == rows && shown_look_ != rows) {
         query_.sort_key = list_key_;
         query_.sort_order = is_list_descending_;

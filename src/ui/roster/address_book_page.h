@@ -5,6 +5,7 @@
 #include "ui/roster/filter_bar.h"
 #include "ui/roster/sort_titles.h"
 #include "ui/roster/tag_column.h"
+#include "ui/toolkit/page_area.h"
 
 namespace app {
 
@@ -75,7 +76,7 @@ private:
     sort_titles_t titles_;
     button_t previous_, next_; // below the entries
     row_t pages_;
-    scroll_area_t list_;
+    page_area_t list_;
 
     const std::shared_ptr<char> life_ = std::make_shared<char>();
     ui_timer_t ask_timer_{{this, &address_book_page_t::ask_now}};

@@ -107,6 +107,21 @@ TEST_F(address_book_page, is_filled_and_found_again) {
     });
 }
 
+// Whatever was selected on the page before.
+TEST_F(address_book_page, calls_the_first_that_is_found) {
+    fill(25);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1));
+        desktop.click("Search");
+        desktop.type("Anna 02");
+        desktop.wait_for(row(25));
+        desktop.press("Return");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return calls == "100000020 "; })) << calls;
+    });
+}
+
 // Beside another one, which comes first.
 TEST_F(address_book_page, moves_computers_into_a_new_book) {
     fill(1);
@@ -184,6 +199,21 @@ TEST_F(address_book_page, leaves_what_one_does_while_others_change_it) {
         desktop.press("Return");
         EXPECT_TRUE(eventually([&] { return names().find("Zoe") != std::string::npos; }));
         EXPECT_EQ(names().find("Anna 003"), std::string::npos);
+    });
+}
+
+TEST_F(address_book_page, deselects_all_by_a_click_beside_them) {
+    fill(3);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t tile = desktop.wait_for(row(1)).place;
+        desktop.click(tile.center());
+        desktop.click(point_t{tile.center().x, tile.bottom + 300});
+        desktop.hold_key("ctrl");
+        desktop.click(row(2));
+        desktop.release_key("ctrl");
+        desktop.press("Delete"); // without a question, as for one
+        EXPECT_TRUE(eventually([&] { return names() == "Anna 001 Anna 003 "; })) << names();
     });
 }
 
@@ -369,6 +399,30 @@ TEST_F(address_book_page, meets_what_was_marked) {
             });
             return tagged == wanted;
         })) << tagged;
+    });
+}
+
+// While the menu is open, somebody else deletes that one, and the next has its place.
+TEST_F(address_book_page, deletes_no_tag_but_the_clicked_one) {
+    fill(3);
+    roster_item_t other = test_item("Zoe", 123456789);
+    other.tags.append("yard");
+    relay.add(book, {other});
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("yard 1");
+        desktop.click("office", 3);
+        desktop.wait_for("Delete");
+        test_windows().thread.send([&] {
+            vorlix::roster_request_t request(vorlix::roster_request_kind_t::delete_multiple_roster_tags,
+                                             book);
+            request.tag_names.append("office/attic");
+            relay.change(request);
+        });
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("office"); }));
+        desktop.click("Delete");
+        sleep_ms(500); // it would have gone by now
+        EXPECT_TRUE(ask([&] { return relay.account.books.first().items.last().tags.contains("yard"); }));
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files/file_system.h"
+#include "base/system/clocks.h"
 #include "base/text/format.h"
 #include "roster/desktop_pictures.h"
 #include "ui/toolkit/texts.h"
@@ -33,7 +34,7 @@ entries_view_t::entries_view_t(entry_place_t place, entry_actions_t& actions)
     add(grow(tiles_));
     tiles_.on_open({this, &entries_view_t::open});
     tiles_.on_button({this, &entries_view_t::click});
-    tiles_.on_menu([this] {
+    tiles_.on_tile_menu([this] {
         if (const auto at = tiles_.cursor_tile())
             actions_.show_menu(*this, entries_[*at].shown.item);
     });
@@ -62,13 +63,16 @@ entries_view_t::~entries_view_t() {
 }
 
 tile_source_t entries_view_t::source() {
-    return {.paint = [this](cell_painter_t& to,
-                            const tile_look_t& look) { face_.paint(to, look, content(look.tile)); },
-            .name = {this, &entries_view_t::name},
-            .spoken = {this, &entries_view_t::spoken},
-            .name_place = [this](extent_t size) { return face_.parts(size).name; },
-            .tooltip = {this, &entries_view_t::tooltip},
-            .is_button = {this, &entries_view_t::is_button}};
+    return {
+        .paint = [this](cell_painter_t& to,
+                        const tile_look_t& look) { face_.paint(to, look, content(look.tile)); },
+        .name = {this, &entries_view_t::name},
+        .spoken = {this, &entries_view_t::spoken},
+        .name_place = [this](extent_t size) { return face_.parts(size).name; },
+        .tooltip = {this, &entries_view_t::tooltip},
+        .is_button = {this, &entries_view_t::is_button},
+        .is_mark = [this](uint32_t /*tile*/,
+                          point_t at) { return face_.parts(tiles_.shown_size()).star.contains_point(at); }};
 }
 
 // What shows
@@ -115,7 +119,7 @@ void entries_view_t::show(std::vector<shown_entry_t> entries, uint32_t look) {
     absent_ = std::move(absent);
     std::erase_if(pictures_, [&](const auto& known) { return !keys.contains(known.first); });
     for (auto& [key, file] : pictures_)
-        file.is_checked = false;
+        file.checked_ms = 0;
     refresh();
     watch_states();
 }
@@ -172,12 +176,15 @@ presence_t entries_view_t::state(const roster_item_t& item) const {
 const picture_t& entries_view_t::picture(const entry_row_t& row) {
     if (row.shown.picture.is_set())
         return row.shown.picture;
+    constexpr uint64_t fresh_ms = 1000; // a session may bring a new one, also in another window
     picture_file_t& known = pictures_[row.key];
-    if (!std::exchange(known.is_checked, true)) {
+    const uint64_t now = monotonic_ms();
+    if (now - known.checked_ms > fresh_ms) {
         const string_t path = picture_file(row.shown.item);
         const int64_t time = path.is_empty() ? 0 : file_mtime_us(path);
         if (path != known.path || time != known.time)
-            known = {path.is_empty() ? picture_t() : load_picture(path), path, time, true};
+            known = {path.is_empty() ? picture_t() : load_picture(path), path, time};
+        known.checked_ms = now;
     }
     return known.picture;
 }
@@ -240,6 +247,11 @@ bool entries_view_t::is_button(uint32_t /*tile*/, point_t at) const {
 void entries_view_t::click(uint32_t tile, point_t at) {
     const roster_item_t item = entries_[tile].shown.item;
     const entry_face_t::parts_t parts = face_.parts(tiles_.shown_size());
+    const auto was_left = [&](const rect_t& part) { // for another one: who does that wants neither
+        return part.contains_point(at) != part.contains_point(tiles_.pressed_at());
+    };
+    if (was_left(parts.star) || was_left(parts.more) || std::ranges::any_of(parts.buttons, was_left))
+        return;
     for (size_t i = 0; i < parts.buttons.size(); ++i)
         if (parts.buttons[i].contains_point(at))
             return actions_.run(buttons_[i]->text, *this, item);
@@ -278,7 +290,8 @@ void entries_view_t::forget(const roster_items_t& items) {
 }
 
 void entries_view_t::go_to_start() {
-    absent_.clear();
+    for (const entry_row_t& row : std::exchange(absent_, {}))
+        tiles_.deselect(row.key); // else the cursor stays with it, and so behind all that is there now
     refresh();
     tiles_.go_to_start();
 }

@@ -53,7 +53,7 @@ private:
         picture_t picture;
         string_t path = {};
         int64_t time = 0;
-        bool is_checked = false; // since the last change
+        uint64_t checked_ms = 0; // 0: not since the last change
     };
 
     void refresh();

@@ -1,7 +1,10 @@
 #include "ui/roster/entries_view.h"
 
+#include <gtk/gtk.h>
+
 #include "base/files/directories.h"
 #include "base/files/file_system.h"
+#include "base/system/clocks.h"
 #include "ui/roster/test_roster_window.h"
 
 namespace app {
@@ -87,6 +90,33 @@ TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
     });
 }
 
+// Else "Remove selected items" there would mean the one that he has used last.
+TEST_F(entries_view, have_no_menu_between_them) {
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t row = desktop.wait_for("Berta, berta@kl, Offline").place;
+        desktop.click(row.center());
+        desktop.click(point_t{row.center().x, row.bottom + 2}, 3);
+        sleep_ms(500); // a menu would be there by now
+        EXPECT_FALSE(desktop.shows("Copy"));
+        EXPECT_EQ(selected(), "Berta ");
+    });
+}
+
+// "Connect" goes down, and he pulls the pointer away, over "Browse files".
+TEST_F(entries_view, do_nothing_where_a_button_is_left) {
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t row = desktop.wait_for("Berta, berta@kl, Offline").place;
+        const point_t connect = {row.right - 102, row.center().y};
+        desktop.move(connect);
+        desktop.hold();
+        desktop.move(connect + point_t{40, 0});
+        desktop.release();
+        desktop.click(connect);
+        EXPECT_TRUE(eventually([&] { return calls.ends_with("berta@kl "); })) << calls;
+        EXPECT_EQ(calls, "berta@kl ");
+    });
+}
+
 TEST_F(entries_view, reach_more_than_the_screen) {
     use_windows([&](test_desktop_t& desktop) {
         for (const char* const way : {"Browse files", "VPN"}) {
@@ -99,6 +129,50 @@ TEST_F(entries_view, reach_more_than_the_screen) {
         desktop.wait_for("Tunnels for berta@kl"); // as a session with her finds them
         desktop.press("Tab");                     // from "Save"
         desktop.press("Return");
+    });
+}
+
+// A session brings one, in this window or another, and the lists may stay as they are.
+TEST_F(entries_view, shows_pictures_that_come_later) {
+    const scratch_dir_t home;
+    directories_t places;
+    places.user_config = home.path();
+    dirs_setup(places);
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t row = desktop.wait_for("Berta, berta@kl, Offline").place;
+        const point_t picture = {row.left + 25, row.center().y};
+        EXPECT_NE(desktop.pixel(picture), "#FFFFFF");
+        constexpr extent_t size = {50, 36};
+        const std::vector<uint8_t> white_pixels(size_t{4} * size.width * size.height, 255);
+        EXPECT_TRUE(picture_t(size, white_pixels.data(), 4 * size.width)
+                        .save_png(user_config_path("thumbnails", "100000002.png")));
+        EXPECT_TRUE(eventually([&] {
+            test_windows().thread.send([&] { gtk_widget_queue_draw(recent.gtk()); }); // as when he comes back
+            return desktop.pixel(picture) == "#FFFFFF";
+        }));
+    });
+    dirs_setup({});
+}
+
+// Else the address field would get that computer, in place of what he has typed.
+TEST_F(entries_view, select_nothing_by_a_star) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_windows().thread.send([&] {
+            look = 0; // only big tiles have one
+            refresh();
+        });
+        rect_t tile;
+        EXPECT_TRUE(eventually([&] {
+            tile = desktop.wait_for("Dora, dora@kl, Offline").place;
+            return tile.height() > 100;
+        }));
+        desktop.click(point_t{tile.right - 17, tile.top + 17});
+        EXPECT_TRUE(eventually([&] {
+            bool is_favorite = false;
+            test_windows().thread.send([&] { is_favorite = contacts.is_favorite(items[3]); });
+            return is_favorite;
+        }));
+        EXPECT_EQ(selected(), "");
     });
 }
 

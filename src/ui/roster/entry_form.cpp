@@ -66,7 +66,7 @@ private:
     std::vector<menu_item_t> menu() {
         std::vector<menu_item_t> items;
         for (const vorlix::roster_t& book : choices())
-            items.push_back({.text = book.book_name,
+            items.push_back({.text = book.book_name.is_empty() ? string_t("-") : book.book_name,
                              .chosen =
                                  [this, id = book.book_id] {
                                      book_ = id;

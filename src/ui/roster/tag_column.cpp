@@ -35,8 +35,12 @@ tag_column_t::tag_column_t(calls_t calls)
     find_.set_tooltip(tr("kl.abook.filter.tags"));
     find_.on_change({this, &tag_column_t::on_find});
     tree_.on_select({this, &tag_column_t::on_select});
-    tree_.on_menu([this] { menu_.show_for(tree_); });
+    tree_.on_menu([this] {
+        clicked_ = tree_.at_cursor();
+        menu_.show_for(tree_);
+    });
     tree_.on_delete([this] {
+        clicked_ = tree_.at_cursor();
         if (!clicked().is_empty())
             calls_.remove(clicked());
     });
@@ -67,8 +71,7 @@ void tag_column_t::show(const tag_node_t& root) {
 }
 
 string_t tag_column_t::clicked() const {
-    const auto at = tree_.at_cursor();
-    const auto found = at ? known_.find(*at) : known_.end();
+    const auto found = clicked_ ? known_.find(*clicked_) : known_.end();
     return found == known_.end() ? string_t() : found->second.name;
 }
 

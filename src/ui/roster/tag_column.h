@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "roster/tag_tree.h"
 #include "ui/toolkit/entry.h"
@@ -38,7 +39,7 @@ private:
     void on_find();
     void on_select();
     void show_count();
-    string_t clicked() const;
+    string_t clicked() const; // "" once it has gone
 
     const calls_t calls_;
     struct known_t {
@@ -47,7 +48,8 @@ private:
     };
     std::map<row_key_t, known_t> known_;
     std::vector<string_t> chosen_;
-    string_t found_; // by the field, in lower case
+    string_t found_;                   // by the field, in lower case
+    std::optional<row_key_t> clicked_; // what the menu is about, wherever the cursor is since
     bool is_quiet_ = false;
     label_t count_{"0", {.font = "DejaVu Sans 16", .color = rgb(204, 204, 204)}};
     entry_t find_;

@@ -39,8 +39,8 @@ private:
 } // namespace
 
 std::unique_ptr<widget_t> comment_box(session_view_t& view) {
-    const auto* const number = view.session().find<session_number_t>();
-    const uint64_t session = number ? number->get() : 0;
+    auto* const number = view.session().find<session_number_t>();
+    const uint64_t session = number ? number->take() : 0;
     return session != 0 ? std::make_unique<comment_box_t>(view.application(), session) : nullptr;
 }
 

@@ -1,5 +1,6 @@
 #include <atomic>
 
+#include "channels/sound_receiver.h"
 #include "ui/main/test_main_window.h"
 
 namespace app {
@@ -178,6 +179,24 @@ TEST_F(other_systems_windows, are_asked_for_the_pointer_that_the_view_follows) {
     use_windows([&](test_desktop_t&) {
         call().let_in(peer::own_version_record(), {permission_id_t::input});
         EXPECT_TRUE(eventually([&] { return wish == 2; }));
+    });
+}
+
+// Who plays nothing at all would click in vain.
+TEST_F(other_systems_windows, offer_no_sound_that_the_settings_keep_out) {
+    features.push_back(sound_of_hosts());
+    settings.write(layer_id_t::user, "kl.audio.playback", "false");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::audio});
+        wait_for_picture();
+        ASSERT_TRUE(host.hears("wants 2")); // that it stays silent
+        desktop.click("Permissions");
+        desktop.click("Transmit sound");
+        desktop.click("Control mouse and keyboard");
+        EXPECT_TRUE(host.hears("wants 5"));
+        const std::string heard = host.heard();
+        EXPECT_EQ(heard.find("wants 2\n"), heard.rfind("wants 2\n"));
     });
 }
 

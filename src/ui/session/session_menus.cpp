@@ -1,5 +1,6 @@
 #include "ui/session/session_menus.h"
 
+#include "channels/sound_receiver.h"
 #include "input/key_codes.h"
 #include "session/viewer_features.h"
 #include "ui/session/menu_button.h"
@@ -252,7 +253,10 @@ items_t pointer_choices(session_view_t& view) {
 // --- Permissions
 
 items_t sound_permission(session_view_t& view) {
-    return {permission_item(view, "kl.menu.sound", permission_id_t::audio)};
+    menu_item_t item = permission_item(view, "kl.menu.sound", permission_id_t::audio);
+    if (const auto* const sound = view.session().find<sound_receiver_t>()) // it may be off in the settings
+        item.is_enabled = [sound, can = item.is_enabled] { return sound->can_play() && can(); };
+    return {item};
 }
 
 items_t input_permissions(session_view_t& view) {

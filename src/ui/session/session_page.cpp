@@ -241,10 +241,9 @@ void session_page_t::update_status() {
     view_.set_pointer_mode(
         remote_pointer_mode_t(std::min(session().settings().show_remote_cursor.get(), 2u)));
     const int32_t active = shown.screen().active_monitor();
-    for (size_t index = 0; index < tabs_.size(); ++index) {
-        tabs_[index]->set_on(index == wanted_);
+    for (size_t index = 0; index < tabs_.size(); ++index)
         tabs_[index]->set_active(static_cast<int32_t>(index) == active);
-    }
+    mark_tabs();
 }
 
 void session_page_t::update_tabs() {
@@ -433,6 +432,7 @@ void session_page_t::follow_monitor(uint8_t index) {
 
 void session_page_t::select_panel(const session_panel_t& panel) {
     shown_panel_ = &panel;
+    mark_tabs();
     // Behind another page or a dialog, it leaves the keys there. Once the user sees it, this comes once more.
     const bool is_covered = dialogs().has_dialog();
     const bool is_seen = !is_covered && gtk_widget_get_mapped(gtk());
@@ -471,6 +471,7 @@ void session_page_t::end_call() {
 void session_page_t::show_screen() {
     if (!std::exchange(shown_panel_, nullptr))
         return;
+    mark_tabs();
     for (size_t index = 0; index < panels_.size(); ++index) {
         panels_[index]->set_visible(false);
         panel_buttons_[index]->set_on(false);
@@ -488,8 +489,13 @@ void session_page_t::adapt_resolution(bool on) {
 
 void session_page_t::mark_monitor(uint8_t index) {
     wanted_ = index;
+    mark_tabs();
+}
+
+// None while a panel stands in place of the screen: then its own is.
+void session_page_t::mark_tabs() {
     for (size_t tab = 0; tab < tabs_.size(); ++tab)
-        tabs_[tab]->set_on(tab == index);
+        tabs_[tab]->set_on(!shown_panel_ && tab == wanted_);
 }
 
 void session_page_t::see_monitor(uint8_t index) {

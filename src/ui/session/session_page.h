@@ -91,6 +91,7 @@ private:
     void show_title();
     void update_tabs();
     void mark_monitor(uint8_t index);
+    void mark_tabs();
     void see_monitor(uint8_t index);
     void show_lost_screenshot(const string_t& path);
     void show_header(bool on);

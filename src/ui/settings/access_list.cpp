@@ -51,9 +51,7 @@ access_list_t::~access_list_t() {
 
 void access_list_t::show_lock() {
     const auto stored = settings_.read(list_key);
-    const bool is_open =
-        is_on_.get() &&
-        locked_setting_text(stored && stored->is_fixed(), settings_.can_write(layer_)).is_empty();
+    const bool is_open = is_on_.get() && is_on_.why_locked().is_empty() && !(stored && stored->is_fixed());
     for (widget_t* const part : std::initializer_list<widget_t*>{&list_, &add_, &remove_})
         part->set_enabled(is_open);
 }
@@ -74,7 +72,12 @@ void access_list_t::show() {
 
 void access_list_t::add_row() {
     if (!list_.is_edited())
-        edit(list_.add({{""}}));
+        return edit(list_.add({{""}})); // at once: the next keys are for it
+    list_.grab_focus(); // what is being written is kept, and the list shown anew before the next one
+    port_.post([this] {
+        if (!list_.is_edited())
+            edit(list_.add({{""}}));
+    });
 }
 
 void access_list_t::edit(uint32_t row) {
@@ -102,9 +105,10 @@ void access_list_t::cancel() {
 }
 
 void access_list_t::remove_rows() {
-    for (const uint32_t row : list_.selected()) {
+    for (const uint32_t row : list_.selected()) { // one at most
         if (row < names_.count() && entries_.remove(names_.at(row)))
             tell();
+        list_.remove(row); // also one that is still being written
     }
     cancel();
 }

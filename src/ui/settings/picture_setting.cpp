@@ -41,7 +41,10 @@ picture_setting_t::picture_setting_t(const settings_place_t& place)
       own_(tr("kl.cfg.priv.image.user"), group_, {this, &picture_setting_t::ask}),
       choose_(tr("kl.cfg.priv.button.choose"), {this, &picture_setting_t::ask},
               {.fill = rgb(204, 208, 196), .has_outline = false, .size = {200, 30}}),
-      dialog_({.title = tr("kl.cfg.open"), .confirm = tr("kl.cfg.open"), .cancel = tr("kl.dlg.cancel")},
+      dialog_({.title = tr("kl.cfg.open"),
+               .confirm = tr("kl.cfg.open"),
+               .cancel = tr("kl.dlg.cancel"),
+               .filter = tr("kl.cfg.priv.wallpaper.picture")},
               {this, &picture_setting_t::take}) {
     add(grow(column({.spacing = 10}, none_, account_, own_, indented(aligned(0, 0, choose_)), error_)),
         aligned(0.5, 0, image_));

@@ -40,15 +40,14 @@ security_page_t::security_page_t(const settings_place_t& place)
                {.show = [](uint32_t seconds) { return string_format("%u", seconds / seconds_per_minute); },
                 .read = read_minutes}),
       apply_(tr("kl.dlg.apply"), {&timeout_, &setting_entry_t<uint32_t>::store}, filled(accept_green)),
-      disconnects_(place, "kl.security.auto_disconnect.mode",
-                   [this] { timeout_.set_enabled(disconnects_.get()); }),
+      disconnects_(place, "kl.security.auto_disconnect.mode", {this, &security_page_t::show_timeout}),
       online_status_(place, "kl.online_status.receive", {.text = tr("kl.cfg.sec.online_status.receive")}) {
     const auto is_on = [&place](const char* key) { return place.settings.read_bool(key).value_or(false); };
     const bool accepts = is_on("kl.features.accept"), connects = is_on("kl.features.connect");
 
     clear_tokens_.set_tooltip(tr("kl.cfg.sec.auto_logon.clear_token_tt"));
     clear_tokens_.set_enabled(!place.is_locked);
-    timeout_.set_enabled(disconnects_.get());
+    show_timeout();
     timeout_.accept_only([](const string_t& text) {
         return text.view().find_first_not_of("0123456789") == char_view_t::npos;
     });
@@ -77,6 +76,10 @@ security_page_t::security_page_t(const settings_place_t& place)
                     indented(row({.spacing = 25}, grow(timeout_), apply_))));
     if (connects)
         add(section(tr("kl.cfg.sec.online_status.title"), online_status_));
+}
+
+void security_page_t::show_timeout() { // who can't switch it off can't make it endless, either
+    timeout_.set_enabled(disconnects_.get() && disconnects_.why_locked().is_empty());
 }
 
 void security_page_t::show_part(uint32_t number) {

@@ -13,6 +13,8 @@ public:
     void show_part(uint32_t number) override;
 
 private:
+    void show_timeout();
+
     setting_options_t<uint32_t> requests_;
     setting_check_t allow_token_;
     button_t clear_tokens_;

@@ -666,6 +666,18 @@ TEST_F(settings, keep_what_is_half_written) {
         desktop.click("123456789");
         desktop.click("Remove the selected address");
         EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true"));
+
+        desktop.click("Add an address");
+        desktop.type("bert@home");
+        desktop.click("Add an address"); // without Return
+        EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true;bert@home:true"));
+        for (int turn = 0; turn < 2; ++turn) // until the next row is there
+            test_windows().thread.send([] {});
+        desktop.type("carl@home");
+        desktop.wait_for("carl@home");
+        desktop.click("Remove the selected address"); // he thinks better of it
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("carl@home"); }));
+        EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true;bert@home:true"));
     });
 }
 

@@ -68,6 +68,7 @@ TEST_F(viewer_settings, say_whether_he_is_asked_for_a_comment) {
         };
         end_session();
         desktop.wait_for(question);
+        desktop.wait_for("Retry");
         desktop.click("OK");
         end_session();
         desktop.wait_for(question);

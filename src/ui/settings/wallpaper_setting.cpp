@@ -19,7 +19,8 @@ wallpaper_setting_t::wallpaper_setting_t(const settings_place_t& place)
       dialog_({.title = tr("kl.cfg.open"),
                .confirm = tr("kl.cfg.open"),
                .cancel = tr("kl.dlg.cancel"),
-               .pattern = "*.jpeg;*.jpg;*.png;*.gif"},
+               .filter = tr("kl.cfg.priv.wallpaper.picture"),
+               .pattern = "*.jpeg;*.jpg;*.png;*.gif;*.JPEG;*.JPG;*.PNG;*.GIF"}, // as cameras write them
               [this](const string_t& path) { path_.set(path); }) {
     for (const color_t offered : {rgb(0, 0, 1), rgb(3, 133, 117), rgb(0, 99, 178), rgb(126, 115, 96)}) {
         swatches_.push_back(

@@ -92,7 +92,12 @@ void wol_page_t::on_change(result_t result) {
 
 void wol_page_t::add_row() {
     if (!list_.is_edited())
-        edit(list_.add({{""}}));
+        return edit(list_.add({{""}})); // at once: the next keys are for it
+    list_.grab_focus(); // what is being written is kept, and the list shown anew before the next one
+    port_.post([this] {
+        if (!list_.is_edited())
+            edit(list_.add({{""}}));
+    });
 }
 
 void wol_page_t::edit(uint32_t row) {
@@ -113,9 +118,10 @@ void wol_page_t::end_edit() {
 }
 
 void wol_page_t::remove_rows() {
-    for (const uint32_t row : list_.selected()) {
+    for (const uint32_t row : list_.selected()) { // one at most
         if (row < ids_.count())
             group_.remove(ids_.at(row));
+        list_.remove(row); // also one that is still being written
     }
     end_edit();
 }

@@ -20,6 +20,7 @@ constexpr size_t max_reads = 16;      // so many programs may hang
 constexpr const char* origin_form = "application/x-kelvane-origin";
 constexpr const char* file_form = "text/uri-list";
 constexpr const char* copied_files_form = "x-special/gnome-copied-files"; // some file managers know only that
+constexpr const char* file_forms[] = {file_form, copied_files_form};
 constexpr const char* picture_form = "image/png";
 constexpr const char* text_forms[] = {"UTF8_STRING", "text/plain;charset=utf-8", "STRING"};
 
@@ -158,10 +159,11 @@ void desktop_clipboard_t::read() {
 
 void desktop_clipboard_t::read_content(const std::vector<std::string>& forms) {
     const auto has = [&](const char* form) { return std::ranges::find(forms, form) != forms.end(); };
-    if (has(file_form)) {
+    const auto form = std::ranges::find_if(file_forms, has);
+    if (form != std::end(file_forms)) {
         auto others = forms;
-        std::erase(others, file_form);
-        return reads_.back()->ask(file_form, [this, others](const blob_t& uris) {
+        std::erase(others, *form);
+        return reads_.back()->ask(*form, [this, others](const blob_t& uris) {
             if (has_files(uris))
                 tell(copied_t(copied_t::files, uris, origin_));
             else

@@ -304,6 +304,17 @@ TEST_F(clipboards, are_the_same_at_both_ends) {
     expect(anna, "three");
 }
 
+TEST_F(clipboards, know_files_by_the_form_of_file_managers) {
+    connect();
+    const uint32_t before = processes.passed();
+    const std::string copied = anna.desktop.path("copied");
+    anna.desktop.run({"sh", "-c", "printf 'copy\\nfile:///etc/hostname' >" + copied});
+    anna.copy_file(copied, "x-special/gnome-copied-files");
+    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 2u; })); // an offer, and what is held
+    processes.take_files(host);
+    EXPECT_TRUE(eventually([&] { return bert.paste("text/uri-list").ends_with("/hostname\r\n"); }));
+}
+
 TEST_F(clipboards, take_large_texts_and_pictures) {
     connect();
     const std::string text = anna.desktop.path("text"), picture = anna.desktop.path("picture");

@@ -30,9 +30,12 @@ public:
         gtk_file_chooser_set_do_overwrite_confirmation(dialog, TRUE);
         if (const string_t& name = owner.style_.name; !name.is_empty())
             gtk_file_chooser_set_current_name(dialog, name.c_str());
-        if (const string_t& pattern = owner.style_.pattern; !pattern.is_empty()) {
+        if (const string_t& name = owner.style_.filter; !name.is_empty()) {
+            const string_t& pattern = owner.style_.pattern;
             GtkFileFilter* const filter = gtk_file_filter_new();
-            gtk_file_filter_set_name(filter, pattern.c_str());
+            gtk_file_filter_set_name(filter, name.c_str());
+            if (pattern.is_empty())
+                gtk_file_filter_add_pixbuf_formats(filter);
             for (tokenizer_t each(pattern, ";", true); each.has_token(); each.next())
                 gtk_file_filter_add_pattern(filter, each.token().c_str());
             gtk_file_chooser_add_filter(dialog, filter);

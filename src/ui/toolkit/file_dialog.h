@@ -12,7 +12,8 @@ struct file_dialog_style_t {
     string_t confirm = {}; // on the button
     string_t cancel = {};
     string_t name = {};    // offered for a file to save
-    string_t pattern = {}; // "*.png;*.jpg": shows only these
+    string_t filter = {};  // "Pictures": shows only these,
+    string_t pattern = {}; // or "*.png;*.jpg": of them only these
 };
 
 // Asks for a file or a folder, in a window of the desktop.

@@ -50,10 +50,10 @@ void tile_selection_t::choose(tile_view_t& view, uint32_t tile, how_t how) {
     }
     if (how != how_t::up_to || !selects_many_ || !anchor_.view)
         anchor_ = here;
-    choose(anchor_, here);
+    tell(mark(anchor_, here) || how == how_t::only);
 }
 
-void tile_selection_t::choose(const place_t& from, const place_t& to) {
+bool tile_selection_t::mark(const place_t& from, const place_t& to) {
     const auto position = [&](const place_t& place) {
         return std::pair(std::ranges::find(views_, place.view) - views_.begin(),
                          place.view->find(place.tile, place.near));
@@ -74,7 +74,7 @@ void tile_selection_t::choose(const place_t& from, const place_t& to) {
         view.redraw();
         has_changed = true;
     }
-    tell(has_changed);
+    return has_changed;
 }
 
 tile_view_t::tile_view_t(const tile_style_t& style, tile_source_t source, tile_selection_t* shared)
@@ -440,6 +440,8 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
         return true;
     using enum tile_selection_t::how_t;
     if (event->button == 3) {
+        if (tile == nowhere && is_menu_for_tiles_)
+            return true;
         if (tile == nowhere)
             selection_.clear();
         else
@@ -451,6 +453,7 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
     }
     if (event->button != 1)
         return true;
+    pressed_at_ = place;
     const bool is_button = tile != nowhere && source_.is_button && source_.is_button(tile, place);
     const bool is_second = pressed_ && tile != nowhere && pressed_->tile == key && !pressed_->is_button;
     const std::optional<row_key_t> clicked = std::exchange(clicked_, std::nullopt);
@@ -461,6 +464,8 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
         return true;
     }
     pressed_ = {key, is_button, is_second, clicked && clicked != key};
+    if (is_button && source_.is_mark && source_.is_mark(tile, place))
+        return true;
     if (is_button)
         select_for_menu(tile);
     else
@@ -618,7 +623,7 @@ bool tile_view_t::on_key_press(GdkEventKey* event) {
         return false;
     if (with_control && (key == GDK_KEY_a || key == GDK_KEY_A)) {
         if (selection_.selects_many_)
-            selection_.choose({this, tiles_.front(), 0}, {this, tiles_.back(), count() - 1});
+            selection_.tell(selection_.mark({this, tiles_.front(), 0}, {this, tiles_.back(), count() - 1}));
         return true;
     }
     const bool is_right = key == GDK_KEY_Right || key == GDK_KEY_KP_Right;

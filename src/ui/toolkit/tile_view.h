@@ -26,7 +26,9 @@ public:
     tile_selection_t& operator=(const tile_selection_t&) = delete;
 
     void clear();
-    void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
+    void on_change(callable_t<void()> changed) { // or when the same one is chosen again
+        changed_ = std::move(changed);
+    }
 
 private:
     friend class tile_view_t;
@@ -37,7 +39,7 @@ private:
     };
     enum class how_t { only, toggle, up_to, cursor };
     void choose(tile_view_t& view, uint32_t tile, how_t how);
-    void choose(const place_t& from, const place_t& to); // all between them, and no other
+    bool mark(const place_t& from, const place_t& to); // all between them, and no other; true if that is new
     void tell(bool has_changed);
 
     const bool selects_many_;
@@ -68,7 +70,8 @@ struct tile_source_t {
     callable_t<rect_t(extent_t tile)> name_place = {}; // where it is edited. Without it, at the lower edge
     callable_t<bool(uint32_t tile)> is_editable = {};  // by F2. All are, without it
     callable_t<string_t(uint32_t tile, point_t at)> tooltip = {};
-    callable_t<bool(uint32_t tile, point_t at)> is_button = {};  // a star, for instance
+    callable_t<bool(uint32_t tile, point_t at)> is_button = {};
+    callable_t<bool(uint32_t tile, point_t at)> is_mark = {};    // a button that selects nothing, as a star
     callable_t<std::optional<bool>(uint32_t tile)> is_open = {}; // in a tree, where others are below it
 };
 
@@ -118,11 +121,17 @@ public:
     void on_open(callable_t<void(uint32_t tile)> opened) {
         opened_ = std::move(opened);
     } // double click or Return
-    // A right click, or the key for it. A tile that wasn't selected is now, as with a button on it.
+    // A right click, or the key for it. A tile that wasn't selected is now, as with a button on it. Beside
+    // them, it deselects all and asks, too.
     void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); }
+    void on_tile_menu(callable_t<void()> asked) { // and this one does nothing there
+        menu_asked_ = std::move(asked);
+        is_menu_for_tiles_ = true;
+    }
     void on_button(callable_t<void(uint32_t tile, point_t at)> clicked) {
         button_clicked_ = std::move(clicked);
     }
+    point_t pressed_at() const { return pressed_at_; } // where that click began, for tiles with several
     void on_delete(callable_t<void()> asked) { delete_asked_ = std::move(asked); } // what is selected
     // F2 edits names if this is set. By Return, or when the focus goes elsewhere; Escape gives back the old
     // one.
@@ -213,6 +222,7 @@ private:
         bool is_another; // than that whose button was clicked just before
     };
     std::optional<pressed_t> pressed_;
+    point_t pressed_at_;
     std::optional<row_key_t> clicked_; // on its button, by the last click
     bool is_focused_ = false;
     name_search_t search_;
@@ -224,6 +234,7 @@ private:
     callable_t<void()> width_changed_;
     callable_t<void(uint32_t)> opened_;
     callable_t<void()> menu_asked_;
+    bool is_menu_for_tiles_ = false;
     callable_t<void(uint32_t, point_t)> button_clicked_;
     callable_t<void()> delete_asked_;
     callable_t<void(uint32_t, const string_t&)> edited_;

@@ -37,7 +37,7 @@ public:
     rect_t cursor_place() const override { return rows_.cursor_place(); }
 
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
-    void on_menu(callable_t<void()> asked) { rows_.on_menu(std::move(asked)); }
+    void on_menu(callable_t<void()> asked) { rows_.on_tile_menu(std::move(asked)); }
     void on_delete(callable_t<void()> asked) { rows_.on_delete(std::move(asked)); }
     void on_edit(callable_t<void(row_key_t key, const string_t& text)> edited);
 

@@ -26,7 +26,7 @@ bool is_port_or_nothing(const string_t& text) {
     return text.is_empty() || tunnel_port_parse(text);
 }
 
-// One direction: a row for each rule, as the arrow points.
+// One direction: a row for each rule, as the arrow points. The other computer is always on the right.
 //
 //   Tunnels for office
 //   Local port     Remote host      Remote port
@@ -77,16 +77,23 @@ private:
                 string_format(
                     runtime_format(text("kl.tcp_tunnel.rules_for_fwd", "kl.tcp_tunnel.rules_for_bwd")), name),
                 {.is_cut = true}));
-            auto cells = grid({.columns = 5},
-                              label(text("kl.tcp_tunnel.local_port", "kl.tcp_tunnel.remote_port"), caption),
-                              label(""),
-                              label(text("kl.tcp_tunnel.remote_host", "kl.tcp_tunnel.local_host"), caption),
-                              label(text("kl.tcp_tunnel.remote_port", "kl.tcp_tunnel.local_port"), caption),
-                              label(""));
+            auto cells = grid({.columns = 5});
+            const auto add_cells =
+                [&](child_t port, child_t arrow, child_t host, child_t other_port, child_t remove) {
+                    if (is_forward_)
+                        cells->add(std::move(port), std::move(arrow), std::move(host), std::move(other_port));
+                    else
+                        cells->add(std::move(host), std::move(other_port), std::move(arrow), std::move(port));
+                    cells->add(std::move(remove));
+                };
+            add_cells(label(text("kl.tcp_tunnel.local_port", "kl.tcp_tunnel.remote_port"), caption),
+                      label(""),
+                      label(text("kl.tcp_tunnel.remote_host", "kl.tcp_tunnel.local_host"), caption),
+                      label(text("kl.tcp_tunnel.remote_port", "kl.tcp_tunnel.local_port"), caption),
+                      label(""));
             for (size_t index = 0; index < all.size(); ++index) {
                 line_t& line = add_line(scope, index, all[index]);
-                cells->add(
-                    line.port, centered(line.arrow), line.host, line.other_port, centered(line.remove));
+                add_cells(line.port, centered(line.arrow), line.host, line.other_port, centered(line.remove));
             }
             add(std::move(cells));
         }
