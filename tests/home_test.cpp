@@ -82,9 +82,13 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
         expect("Workshop, ", i);
         desktop.click("Workshop, 10.0.0.3, Not Monitored");
     }
-    std::istringstream found(desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$"}));
-    const std::vector<std::string> numbers{std::istream_iterator<std::string>(found), {}};
-    ASSERT_EQ(numbers.size(), count);
+    std::vector<std::string> numbers;
+    ASSERT_TRUE(eventually([&] { // it fails where a tooltip goes meanwhile
+        std::istringstream found(
+            desktop.run({"sh", "-c", "xdotool search --onlyvisible --name '^Kelvane$' || true"}));
+        numbers.assign(std::istream_iterator<std::string>(found), {});
+        return numbers.size() == count;
+    }));
     const auto turn_to = [&](size_t window) {
         desktop.run({"xdotool", "windowactivate", "--sync", numbers[window]});
     };

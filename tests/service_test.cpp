@@ -141,7 +141,7 @@ TEST_F(service, answers_to_scripts) {
     const auto answer = [&](const std::string& command) {
         return machine().output(command + " 2>/tmp/errors; printf ' %s' $?; head -c 30 /tmp/errors");
     };
-    const std::string program = PROGRAM " ";
+    const std::string program = PROGRAM " ", refusal = "The password isn't set: ";
     const struct {
         std::string command;
         std::string answer;
@@ -163,13 +163,14 @@ TEST_F(service, answers_to_scripts) {
           {program + "--get-id", "0 0"},
           {program + "--get-alias", " 0"},
           {program + "--get-status", "offline 0"},
-          {program + "--set-password </dev/null", " 45"},
-          {"echo '  ' | " + program + "--set-password", " 54"},
-          {"echo secret | " + program + "--set-password Support", " 52"},
+          {program + "--get-status >/dev/full", " 1"},
+          {program + "--set-password </dev/null", " 45" + refusal + "there "},
+          {"echo '  ' | " + program + "--set-password", " 54" + refusal + "it is "},
+          {"echo secret | " + program + "--set-password Support", " 52" + refusal + "there "},
           {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | " + program + "--set-password", " 0"},
-          {"echo secret | " + program + "--set-password", " 51"},
-          {"echo secret | " + program + "--set-password ''", " 51"},
-          {"echo secret | " + program + "--set-password _unattended_access", " 51"},
+          {"echo secret | " + program + "--set-password", " 51" + refusal + "a prof"},
+          {"echo secret | " + program + "--set-password ''", " 51" + refusal + "a prof"},
+          {"echo secret | " + program + "--set-password _unattended_access", " 51" + refusal + "a prof"},
           {"echo other | " + program + "--set-password _unattended_access", " 0"},
       };
     for (const auto& [command, expected] : without_service)
@@ -178,6 +179,8 @@ TEST_F(service, answers_to_scripts) {
     ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
     for (const auto& [command, expected] : with_service)
         EXPECT_EQ(answer(command), expected) << command;
+    // It must not take its own log for the password.
+    EXPECT_EQ(machine().output(PROGRAM " --set-password <&- 2>/dev/null; printf $?"), "45");
     constexpr uint32_t homeless = 4001; // such as a monitor's
     EXPECT_EQ(machine().output("HOME=/nonexistent " PROGRAM " --get-status", homeless), "offline");
 }

@@ -148,6 +148,13 @@ TEST_F(main_window, asks_for_a_password_at_the_terminal_before_it_opens) {
     desktop.wait_for("Client Offline");
 }
 
+TEST_F(main_window, hides_the_password_of_a_link_from_other_users) {
+    const child_process_t program = start("own", {"kelvane:127.0.0.1:9:c2VjcmV0"});
+    desktop.wait_for("Client Offline");
+    const std::string shown = read_file("/proc/" + std::to_string(program.pid()) + "/cmdline");
+    EXPECT_NE(shown.find("kelvane:127.0.0.1:9:********"), std::string::npos) << shown;
+}
+
 TEST_F(main_window, ends_with_its_session_where_it_is_told_to) {
     child_process_t program = start("own", {"127.0.0.1:9", "--auto-close"});
     desktop.wait_for("Client Offline"); // which is read first

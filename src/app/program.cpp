@@ -1,10 +1,12 @@
 #include "app/program.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <optional>
 
 #include "app/process_launcher.h"
@@ -28,12 +30,29 @@ namespace app {
 
 namespace {
 
+// As behind "<&- >&- 2>&-". The next files and connections would take these numbers, and be
+// sent all that is printed, also by libraries.
+void open_missing_streams() {
+    for (const int standard : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+        if (fcntl(standard, F_GETFD) < 0)
+            open("/dev/null", O_RDWR); // it gets the lowest free number
+    }
+}
+
 std::optional<command_line_args_t> read_arguments(int argc, char** argv) {
     try {
         return command_line_args_t({argv + 1, argv + argc}, mode::frontend);
     } catch (const parse_exception_t& exception) {
         std::fprintf(stderr, "%s\n", exception.text());
         return {};
+    }
+}
+
+// All users can read what a process was started with, for as long as it runs.
+void hide_password(std::span<char* const> arguments, const string_t& password) {
+    for (char* const argument : arguments) {
+        if (!password.is_empty() && char_view_t(argument).ends_with((":" + password).view()))
+            std::memset(argument + std::strlen(argument) - password.length(), '*', password.length());
     }
 }
 
@@ -95,6 +114,7 @@ void set_own_version() {
 }
 
 int run_program(int argc, char** argv, std::span<const role_t> more) {
+    open_missing_streams();
     take_own_file_mask();
     locale_ensure_utf8();
     set_current_thread_name("kelvane");
@@ -109,6 +129,7 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     const auto arguments = read_arguments(argc, argv);
     if (!arguments)
         return 1;
+    hide_password({argv + 1, argv + argc}, arguments->uri_password);
     const role_t* const role = find_role(arguments->mode, more);
     if (const string_t missing = find_missing(*arguments, role); !missing.is_empty()) {
         std::fprintf(stderr, "%s did nothing: this version doesn't have it.\n", missing.c_str());

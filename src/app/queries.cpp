@@ -59,12 +59,19 @@ private:
     std::optional<service_client_t> service_;
 };
 
+// What a full disk has cut off is no answer.
+int print(const char* text) {
+    return std::fputs(text, stdout) >= 0 && std::fflush(stdout) == 0 ? 0 : 1;
+}
+
 int answer(const process_start_t& start, const role_t& role, string_t (*ask)(const query_t&)) {
     const query_t query(start, role);
-    if (!query.has_service())
+    if (!query.has_service()) {
         log_write_l4(log(), "the service isn't running");
-    std::fputs(query.has_service() ? ask(query).c_str() : "SERVICE_NOT_RUNNING", stdout);
-    return query.has_service() ? 0 : status_no_service;
+        std::fputs("SERVICE_NOT_RUNNING", stdout);
+        return status_no_service;
+    }
+    return print(ask(query).c_str());
 }
 
 } // namespace
@@ -104,8 +111,7 @@ int ask_for_update(const process_start_t& start, const role_t& role) {
 }
 
 int print_version(const process_start_t& /*start*/, const role_t& /*role*/) {
-    std::fputs(version_text, stdout);
-    return 0;
+    return print(version_text);
 }
 
 int set_password(const process_start_t& start, const role_t& role) {
@@ -117,7 +123,7 @@ int set_password(const process_start_t& start, const role_t& role) {
                    stdout);
         return status_too_many_parameters;
     }
-    query_t query(start, role);
+    find_running_service(start.installation); // it tells whether it is the computer's
     if (!start.installation.is_system_wide || getuid() != 0) {
         std::printf(
             "Setting the password requires administrator privileges and an installed service. %d / %d",
@@ -127,16 +133,18 @@ int set_password(const process_start_t& start, const role_t& role) {
     }
     const auto refuse = [](exit_status_t status, const char* reason) {
         log_write_l4(log(), "the password isn't set: %s", reason);
+        std::fprintf(stderr, "The password isn't set: %s.\n", reason); // who types it sees no status
         return status;
     };
     secret_text_t input;
     read_password(input);
+    query_t query(start, role); // only now: while somebody types, the service may start anew
     const char_view_t password = view_trim(input);
     if (input.is_empty())
         return refuse(status_no_input, "there is none");
     if (password.empty() || input.length() > max_password)
         return refuse(status_invalid_password, "it is empty or too long");
-    if (!query.has_service())
+    if (!query.has_service() || !start.installation.is_system_wide)
         return refuse(status_no_service, "the service isn't running");
 
     permission_profiles_t profiles(query.store());

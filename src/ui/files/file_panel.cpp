@@ -80,8 +80,14 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
     list_.show_order(0, false);
     list_.on_title({this, &file_panel_t::sort});
     list_.on_open({this, &file_panel_t::open_row});
-    list_.on_menu([this] { menu_.show_for(list_); });
-    list_.on_select([this] { wanted_ = is_showing_ ? wanted_ : string_t(); });
+    list_.on_menu([this] {
+        note_choice();
+        menu_.show_for(list_);
+    });
+    list_.on_select([this] {
+        if (!is_showing_)
+            note_choice();
+    });
     list_.on_edit([this](uint32_t row, uint32_t, const string_t& name) { end_edit(row, name); });
     list_.on_edit_canceled([this] {
         rows_.show_new({});
@@ -110,11 +116,13 @@ void file_panel_t::show(const string_t& folder, const file_order_t& order) {
 }
 
 void file_panel_t::open(const string_t& path, way_t way) {
+    opening_choice_ = choices_;
     opening_ = files_.open(
         path, [this, way](io_result_t result, const string_t& folder) { on_opened(way, result, folder); });
 }
 
 void file_panel_t::open_place(file_place_t place, way_t way) {
+    opening_choice_ = choices_;
     opening_ = files_.open_place(
         place, [this, way](io_result_t result, const string_t& folder) { on_opened(way, result, folder); });
 }
@@ -138,7 +146,7 @@ void file_panel_t::on_opened(way_t way, io_result_t result, const string_t& fold
         if (std::ranges::find(paths_, folder) == paths_.end())
             paths_.insert(paths_.begin(), folder);
         clear_rows();
-        wanted_ = name_on_the_way(folder, before);
+        wanted_ = opening_choice_ == choices_ ? name_on_the_way(folder, before) : string_t();
     }
     rows_.list_again();
     rows_.show_parent(shows_parent());
@@ -206,16 +214,24 @@ void file_panel_t::on_news(const folder_news_t& news) {
 void file_panel_t::show_rows() {
     const bool was_showing = std::exchange(is_showing_, true);
     list_.show(rows_.keys());
-    is_showing_ = was_showing;
     const std::optional<uint32_t> wanted = wanted_.is_empty() ? std::nullopt : rows_.find(wanted_);
-    if (!wanted)
-        return;
-    wanted_.clear();
-    list_.select(*wanted);
+    if (wanted) {
+        wanted_.clear();
+        list_.select(*wanted);
+    }
+    is_showing_ = was_showing;
 }
 
-void file_panel_t::select_soon(const string_t& name) {
-    wanted_ = name;
+// The other computer may answer after that: what is selected for him then would be copied or deleted in place
+// of what he means.
+void file_panel_t::note_choice() {
+    wanted_.clear();
+    ++choices_;
+}
+
+void file_panel_t::select_soon(const string_t& name, uint32_t choice) {
+    if (choice == choices_)
+        wanted_ = name;
     show_rows();
 }
 
@@ -317,16 +333,17 @@ void file_panel_t::make_folder() {
 
 void file_panel_t::end_edit(uint32_t row, const string_t& name) {
     const row_t edited = rows_[row];
+    const uint32_t choice = choices_;
     if (!edited.is_file()) {
         rows_.show_new({});
         show_rows();
         change([&](auto then) { return files_.make_folder(name, std::move(then)); },
-               [this, name] { select_soon(name); });
+               [this, name, choice] { select_soon(name, choice); });
     } else if (name != edited.name && !name.is_empty()) {
         change([&](auto then) { return files_.rename(edited.info.path, name, std::move(then)); },
-               [this, from = edited.info.path, name] {
+               [this, from = edited.info.path, name, choice] {
                    rows_.rename(from, name);
-                   select_soon(name);
+                   select_soon(name, choice);
                });
     }
 }

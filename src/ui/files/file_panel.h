@@ -65,7 +65,8 @@ private:
     void list();
     void on_news(const folder_news_t& news);
     void show_rows();
-    void select_soon(const string_t& name);
+    void note_choice();
+    void select_soon(const string_t& name, uint32_t choice); // unless there was another one since
     string_t text(uint32_t row, uint32_t column) const;
 
     std::vector<uint32_t> selected_files() const; // their rows
@@ -94,6 +95,8 @@ private:
     file_call_t opening_, listing_;
     std::map<uint32_t, file_call_t> changes_;
     uint32_t last_change_ = 0;
+    uint32_t choices_ = 0;        // of rows, by the user
+    uint32_t opening_choice_ = 0; // the last one before a folder was asked for
 
     icon_button_t back_, up_, home_, refresh_;
     choice_box_t path_;

@@ -34,12 +34,14 @@ public:
     }
     file_call_t make_folder(const string_t& /*name*/, on_result_t /*then*/) override { return {}; }
     file_call_t rename(const string_t& /*old_name*/, const string_t& /*new_name*/,
-                       on_result_t /*then*/) override {
+                       on_result_t then) override {
+        renamed = std::move(then);
         return {};
     }
     file_call_t measure(const array_t<string_t>& /*names*/, on_sum_t /*tell*/) override { return {}; }
 
     local_files_t files{test_windows().thread};
+    on_result_t renamed;  // which waits for the answer
     bool is_lost = false; // it is in another folder, and can't leave it
     uint32_t refusals = 0;
 
@@ -282,6 +284,29 @@ TEST_F(file_panel, works_in_the_folder_that_it_shows) {
         desktop.press("Return");
         desktop.wait_for(tr("kl.file_browser.error").c_str());
         EXPECT_TRUE(is_in(folder_.path().c_str()));
+    });
+}
+
+// On a slow line, the answer comes when he has turned to another file.
+TEST_F(file_panel, copies_what_was_clicked) {
+    auto slow = std::make_unique<hasty_files_t>();
+    hasty_files_t& files = *slow;
+    make({.transfers = file_panel_style_t::transfers_t::upload}, std::move(slow));
+    std::string copied;
+    panel->on_transfer([&] { copied = panel->selected().first().c_str(); });
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        desktop.click(row(desktop, "notes.txt"));
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("news.txt");
+        desktop.press("Return");
+        desktop.click(row(desktop, "picture.png"), 3);
+        desktop.wait_for("Upload");
+        test_windows().thread.send([&] { files.renamed(io_ok); });
+        expect_rows(desktop, ".. sub news.txt picture.png");
+        desktop.click("Upload");
+        EXPECT_TRUE(eventually([&] { return copied == "picture.png"; })) << copied;
     });
 }
 

@@ -217,6 +217,26 @@ TEST_F(address_book_page, deselects_all_by_a_click_beside_them) {
     });
 }
 
+// The next one may be shared with people whom they don't concern.
+TEST_F(address_book_page, moves_nothing_to_a_book_that_was_not_chosen) {
+    fill(3);
+    const uint64_t yard = relay.add_book("Yard");
+    relay.add_book("Zoo");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Move to Address Book...");
+        desktop.wait_for("Yard");
+        test_windows().thread.send([&] {
+            relay.change(vorlix::roster_request_t(vorlix::roster_request_kind_t::delete_roster, yard));
+        });
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Yard"); }));
+        desktop.click("OK");
+        sleep_ms(500); // it would have moved by now
+        EXPECT_EQ(names(), "Anna 001 Anna 002 Anna 003 ");
+    });
+}
+
 TEST_F(address_book_page, forgets_what_has_moved) {
     fill(3);
     relay.add_book("Yard");
@@ -421,7 +441,8 @@ TEST_F(address_book_page, deletes_no_tag_but_the_clicked_one) {
         });
         EXPECT_TRUE(eventually([&] { return !desktop.shows("office"); }));
         desktop.click("Delete");
-        sleep_ms(500); // it would have gone by now
+        desktop.press("Delete"); // the key, likewise
+        sleep_ms(500);           // it would have gone by now
         EXPECT_TRUE(ask([&] { return relay.account.books.first().items.last().tags.contains("yard"); }));
     });
 }

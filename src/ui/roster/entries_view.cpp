@@ -32,7 +32,12 @@ entries_view_t::entries_view_t(entry_place_t place, entry_actions_t& actions)
             face_.buttons.push_back({action.drawing.name, 20, dark_grey});
         }
     add(grow(tiles_));
-    tiles_.on_open({this, &entries_view_t::open});
+    tiles_.on_open([this](uint32_t tile) {
+        if (tiles_.has_lost_chosen()) // Return was meant for another computer
+            tiles_.select(tile);
+        else
+            open(tile);
+    });
     tiles_.on_button({this, &entries_view_t::click});
     tiles_.on_tile_menu([this] {
         if (const auto at = tiles_.cursor_tile())

@@ -90,6 +90,20 @@ TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
     });
 }
 
+// Another window has removed the one that he means, and the next has its place.
+TEST_F(entries_view, call_nobody_who_was_not_chosen) {
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Berta, berta@kl, Offline");
+        test_windows().thread.send([&] { contacts.remove_recent({items[1]}); });
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Berta, berta@kl, Offline"); }));
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return selected() == "Anna "; })) << selected();
+        EXPECT_EQ(calls, "");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return calls == "anna@kl "; })) << calls;
+    });
+}
+
 // Else "Remove selected items" there would mean the one that he has used last.
 TEST_F(entries_view, have_no_menu_between_them) {
     use_windows([&](test_desktop_t& desktop) {

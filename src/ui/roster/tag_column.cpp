@@ -41,7 +41,8 @@ tag_column_t::tag_column_t(calls_t calls)
     });
     tree_.on_delete([this] {
         clicked_ = tree_.at_cursor();
-        if (!clicked().is_empty())
+        const bool is_chosen = clicked_ && std::ranges::count(tree_.selected(), *clicked_) != 0;
+        if (is_chosen && !clicked().is_empty()) // else its neighbour has gone, and left it the cursor
             calls_.remove(clicked());
     });
 }

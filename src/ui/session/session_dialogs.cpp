@@ -70,7 +70,9 @@ private:
         if (user_.is_on())
             account_.grab_focus();
     }
-    void accept() { // the session's next state takes the place of this dialog
+    void accept() {            // the session's next state takes the place of this dialog
+        if (!ok_.is_enabled()) // Return comes here, too
+            return;
         ok_.set_enabled(false);
         answer_.choose(user_.is_on() ? account_.text() : string_t());
     }

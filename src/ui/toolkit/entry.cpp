@@ -271,10 +271,12 @@ void entry_t::on_activate() {
 
 bool entry_t::on_key_press(GdkEventKey* event) {
     key_.press(event);
+    const bool is_up = event->keyval == GDK_KEY_Up || event->keyval == GDK_KEY_KP_Up;
+    const bool is_down = event->keyval == GDK_KEY_Down || event->keyval == GDK_KEY_KP_Down;
     const callable_t<void(int32_t)> stepped = stepped_;
-    if (!stepped || (event->keyval != GDK_KEY_Up && event->keyval != GDK_KEY_Down))
+    if (!stepped || (!is_up && !is_down))
         return false;
-    stepped(event->keyval == GDK_KEY_Up ? -1 : 1);
+    stepped(is_up ? -1 : 1);
     return true;
 }
 

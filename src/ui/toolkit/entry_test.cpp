@@ -127,7 +127,9 @@ TEST(entry, tells_keys_focus_and_changes) {
         desktop.wait_for("Select All");
         desktop.press("Escape");
         EXPECT_TRUE(eventually([&] { return !desktop.shows("Select All"); }));
-        for (const char* key : {"a", "Return", "Escape", "Tab"})
+        // Who types fast presses Return before the last letter is up.
+        desktop.run({"xdotool", "keydown", "a", "keydown", "Return", "keyup", "a", "keyup", "Return"});
+        for (const char* key : {"Escape", "Tab"})
             desktop.press(key);
         desktop.type("done");
         desktop.wait_for("done");

@@ -3,6 +3,8 @@
 #include <gdk/gdkkeysyms.h>
 #include <gtk/gtk.h>
 
+#include <algorithm>
+#include <span>
 #include <utility>
 
 namespace app {
@@ -51,8 +53,9 @@ void key_click_t::press_current() {
         gdk_event_free(event);
 }
 
+// Who types fast has the last letter, or Shift, still down when he presses Return: that goes up first.
 bool key_click_t::release(const GdkEventKey* event) {
-    return key_ && event->keyval == std::exchange(key_, 0);
+    return event->keyval == key_ && std::exchange(key_, 0);
 }
 
 bool is_repeated(const GdkEventKey* event) {
@@ -61,6 +64,21 @@ bool is_repeated(const GdkEventKey* event) {
 
 bool is_return(uint32_t key) {
     return key == GDK_KEY_Return || key == GDK_KEY_KP_Enter;
+}
+
+bool is_control_with(const GdkEventKey* event, uint32_t letter) {
+    constexpr uint32_t after_latin = 0x100;
+    if (!(event->state & GDK_CONTROL_MASK))
+        return false;
+    if (event->keyval < after_latin)
+        return gdk_keyval_to_lower(event->keyval) == letter;
+    guint* letters = nullptr; // of that key in all layouts
+    gint count = 0;
+    gdk_keymap_get_entries_for_keycode(
+        gdk_keymap_get_default(), event->hardware_keycode, nullptr, &letters, &count);
+    const bool has_it = std::ranges::count(std::span(letters, static_cast<size_t>(count)), letter) > 0;
+    g_free(letters);
+    return has_it;
 }
 
 } // namespace app

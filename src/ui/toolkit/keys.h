@@ -23,5 +23,7 @@ private:
 
 bool is_repeated(const GdkEventKey* event); // the press that is being handled
 bool is_return(uint32_t key);               // that of the keypad, too
+// Control with this small letter, also where the layout has others, as Russian.
+bool is_control_with(const GdkEventKey* event, uint32_t letter);
 
 } // namespace app

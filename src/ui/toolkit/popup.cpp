@@ -18,7 +18,8 @@ popup_t::popup_t() : window_t({.icon = {}, .has_border = false}) {
     gtk_window_set_type_hint(window, GDK_WINDOW_TYPE_HINT_POPUP_MENU);
     gtk_container_set_border_width(GTK_CONTAINER(window), scaled(5));
     on_focus({this, &popup_t::on_focus_change});
-    signals_t(this, gtk()).connect<&popup_t::on_key_press>("key-press-event");
+    // After what stands in it: an input method takes back a word by the same key.
+    signals_t(this, gtk()).connect<&popup_t::on_key_press>("key-press-event", true);
 }
 
 bool popup_t::on_key_press(GdkEventKey* event) {

@@ -32,6 +32,29 @@ TEST(popup, goes_with_the_focus) {
     });
 }
 
+TEST(popup, leaves_a_word_half_written_to_the_input_method) {
+    test_windows();
+    entry_t entry;
+    popup_t popup(column({.border = 20}, entry));
+    button_t open("Open", [&] {
+        popup.show_under(open);
+        entry.grab_focus();
+    });
+    window_t window({.title = "test", .size = {300, 300}}, column({}, open, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Open");
+        std::this_thread::sleep_for(std::chrono::milliseconds(500)); // for the window manager
+        desktop.type("a");
+        desktop.wait_for("a");
+        for (const char* key : {"ctrl+shift+u", "3", "Escape", "b"})
+            desktop.press(key);
+        desktop.wait_for("ab");
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("ab"); }));
+    });
+}
+
 TEST(popup, stays_on_the_screen) {
     test_windows();
     popup_t popup(row({.size = {test_screen.width - 60, -1}}, filler(), label("In the popup")));

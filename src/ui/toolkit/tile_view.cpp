@@ -264,6 +264,7 @@ void tile_view_t::show(std::vector<row_key_t> tiles, const std::unordered_set<ro
     for (tile_selection_t::place_t* const kept : {&selection_.cursor_, &selection_.anchor_}) {
         if (kept->view != this || find(kept->tile, kept->near) != nowhere)
             continue;
+        kept->is_heir = true;
         const std::unordered_set<row_key_t> all(tiles_.begin(), tiles_.end());
         const auto at = std::ranges::find(before, kept->tile);
         const auto next = std::find_if(at, before.end(), [&](row_key_t tile) { return all.contains(tile); });
@@ -275,7 +276,7 @@ void tile_view_t::show(std::vector<row_key_t> tiles, const std::unordered_set<ro
             *kept = {};
     }
     if (is_focused_ && !selection_.cursor_.view && count()) // as when the focus comes: keys have a place
-        selection_.cursor_ = {this, tiles_.front(), 0};
+        selection_.cursor_ = {this, tiles_.front(), 0, true};
     hovered_ = nowhere;
     gtk_widget_queue_resize(gtk());
     tell_spoken_rows(gtk());
@@ -621,7 +622,7 @@ bool tile_view_t::on_key_press(GdkEventKey* event) {
     const bool with_control = event->state & GDK_CONTROL_MASK;
     if (event->state & gtk_accelerator_get_default_mod_mask() & ~(GDK_SHIFT_MASK | GDK_CONTROL_MASK))
         return false;
-    if (with_control && (key == GDK_KEY_a || key == GDK_KEY_A)) {
+    if (is_control_with(event, GDK_KEY_a)) {
         if (selection_.selects_many_)
             selection_.tell(selection_.mark({this, tiles_.front(), 0}, {this, tiles_.back(), count() - 1}));
         return true;

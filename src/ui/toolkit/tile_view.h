@@ -35,7 +35,8 @@ private:
     struct place_t {
         tile_view_t* view = nullptr;
         row_key_t tile = 0;
-        uint32_t near = 0; // where it was last
+        uint32_t near = 0;    // where it was last
+        bool is_heir = false; // of one that has gone: nobody has chosen it
     };
     enum class how_t { only, toggle, up_to, cursor };
     void choose(tile_view_t& view, uint32_t tile, how_t how);
@@ -110,6 +111,8 @@ public:
     void edit(uint32_t tile); // its name
     std::optional<row_key_t> edited() const { return entry_ ? std::optional(edited_tile_) : std::nullopt; }
     std::optional<uint32_t> cursor_tile() const; // which a menu is for, if it's in this view
+    // The one that was chosen has gone, and the next one has the cursor.
+    bool has_lost_chosen() const { return selection_.cursor_.view == this && selection_.cursor_.is_heir; }
     void grab_focus() override;
     rect_t place(uint32_t tile) const override; // on the screen
     using widget_t::place;

@@ -114,6 +114,28 @@ TEST(tile_view, leaves_the_next_tile_alone) {
     });
 }
 
+// Russian has other letters on the keys.
+TEST(tile_view, selects_all_with_any_layout) {
+    gtk_thread_t& ui = test_windows().thread;
+    tile_view_t view({.size = {-1, 50}},
+                     {.paint = [](cell_painter_t&, const tile_look_t&) {},
+                      .name = [](uint32_t tile) { return string_format("tile %u", tile); }});
+    view.show({1, 2, 3});
+    window_t window({.title = "test", .size = {300, 200}}, scroll_area(view));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("tile 1");
+        desktop.run({"setxkbmap", "ru,us"});
+        desktop.press("ctrl+Cyrillic_ef"); // the key of "a"
+        EXPECT_TRUE(eventually([&] {
+            size_t count = 0;
+            ui.send([&] { count = view.selected().size(); });
+            return count == 3;
+        }));
+        desktop.run({"setxkbmap", "us"});
+    });
+}
+
 // As a screen reader gets it.
 TEST(tile_view, is_told_to_screen_readers) {
     gtk_thread_t& ui = test_windows().thread;
