@@ -136,22 +136,7 @@ TEST_P(translated_texts, say_what_the_english_texts_say) {
 TEST(english_texts, are_used) {
     const std::set<std::string> unused = {
         "kl.abook.dlg.delete",
-        "kl.abook.item.menu.tcp_tunnel",
-        "kl.cfg.priv.screen_frame",
-        "kl.cfg.priv.screen_frame.color",
-        "kl.cfg.priv.screen_frame.enable",
-        "kl.cfg.priv.screen_frame.opacity",
-        "kl.cfg.priv.wallpaper",
-        "kl.cfg.priv.wallpaper.color",
-        "kl.cfg.priv.wallpaper.hint",
-        "kl.cfg.priv.wallpaper.picture",
-        "kl.cfg.priv.wallpaper.unchanged",
-        "kl.cfg.recording.path.button",
-        "kl.cfg.ui.abook_on_startup",
         "kl.dlg.remote_function_not_supported.msg",
-        "kl.menu.action.vpn",
-        "kl.tcp_tunnel.enable_script",
-        "kl.tcp_tunnel.script_in_terminal",
     };
     const std::regex key(R"re("(kl\.[^"%]+)(%|"))re");
     std::set<std::string> used, beginnings;

@@ -108,11 +108,7 @@ TEST(consent, is_not_needed_with_a_password) {
     run_in_fiber([] {
         const test_screen_t screen(anna);
         test_service_t alice, bob;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto frontend = alice.call(bob);
-        auto backend = bob.next_process();
-        type_password(*frontend, "secret");
-        ASSERT_TRUE(begin(*frontend, *backend));
+        auto [frontend, backend] = proven_session_t(alice, bob);
         for (const login_session_t& next : {ben, login_screen, anna}) {
             login_session_set(next);
             EXPECT_EQ(backend->result(), "tramix_console_disconnected");
@@ -129,11 +125,7 @@ TEST(consent, is_not_regained_behind_a_login_screen) {
     run_in_fiber([] {
         const test_screen_t screen(anna);
         test_service_t alice, bob;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto frontend = alice.call(bob);
-        auto backend = bob.next_process();
-        type_password(*frontend, "secret");
-        ASSERT_TRUE(begin(*frontend, *backend));
+        auto [frontend, backend] = proven_session_t(alice, bob);
         local::permissions_t granted;
         granted.profile.values[permission_id_t::audio] = permission_value_t::on; // and nothing else any more
         grant(*frontend, *backend, granted);
@@ -190,11 +182,7 @@ TEST(consent, gives_no_rights_at_another_users_desktop) {
     run_in_fiber([] {
         const test_screen_t screen(anna);
         test_service_t alice, bob;
-        ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto frontend = alice.call(bob);
-        auto backend = bob.next_process();
-        type_password(*frontend, "secret");
-        ASSERT_TRUE(begin(*frontend, *backend));
+        auto [frontend, backend] = proven_session_t(alice, bob);
         local::permissions_t claimed;
         claimed.profile.values[permission_id_t::restart] = permission_value_t::on;
         grant(*frontend, *backend, claimed);

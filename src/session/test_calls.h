@@ -56,7 +56,19 @@ inline ref_ptr<local::admission_t> begin(test_process_t& frontend, test_process_
     return frontend.receive<local::session_start_t>() ? admission : nullptr;
 }
 
-// Both ends of a session that the host's user has accepted.
+// Both ends of a session that goes by the password "secret".
+struct proven_session_t {
+    proven_session_t(test_service_t& alice, test_service_t& bob) {
+        EXPECT_TRUE(access_password_set(bob.settings(), "secret"));
+        frontend = alice.call(bob);
+        backend = bob.next_process();
+        type_password(*frontend, "secret");
+        EXPECT_TRUE(begin(*frontend, *backend));
+    }
+    test_process_ptr_t frontend, backend;
+};
+
+// Of one that the host's user has accepted.
 struct accepted_session_t {
     accepted_session_t(test_service_t& alice, test_service_t& bob,
                        std::initializer_list<permission_id_t> granted = {})

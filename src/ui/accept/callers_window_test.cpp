@@ -9,11 +9,6 @@ using enum permission_id_t;
 using callers_window = callers_window_test_t;
 
 // What the user has let him in with; before that the backend only tells what it asks about.
-ref_ptr<local::permissions_t> acceptance(const test_visitor_t& viewer) {
-    const auto told = viewer.last<local::permissions_t>();
-    return told && told->reason == local::permissions_t::reason_t::accepted ? told : nullptr;
-}
-
 TEST_F(callers_window, lets_the_user_decide_and_end_it) {
     use_windows([&](test_desktop_t& desktop) {
         const auto viewer = host.connect();
@@ -41,12 +36,7 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
 TEST_F(callers_window, tells_when_the_recording_of_a_caller_ends) {
     host.features.push_back(feature<recording_control_t>());
     use_windows([&](test_desktop_t& desktop) {
-        const auto viewer = host.connect();
-        viewer->ask();
-        desktop.click("Accept");
-        ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
-        viewer->enter();
-        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        const auto viewer = let_in(desktop);
         viewer->tell_service_end(local::recording_state_t(local::recording_state_t::failed));
         bring_back(desktop);
         desktop.wait_for("The session is no longer being recorded. Please check that the folder for "
@@ -258,12 +248,7 @@ TEST_F(callers_window, tells_what_he_wants) {
 // Who is in can't let in the next one.
 TEST_F(callers_window, is_out_of_reach_for_viewers) {
     use_windows([&](test_desktop_t& desktop) {
-        const auto viewer = host.connect();
-        viewer->ask();
-        desktop.click("Accept");
-        ASSERT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
-        viewer->enter();
-        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        const auto viewer = let_in(desktop);
         const auto next = host.connect();
         next->ask();
         const point_t accept = desktop.wait_for("Accept").place.center();

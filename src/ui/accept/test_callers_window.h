@@ -32,6 +32,22 @@ protected:
     }
     ~callers_window_test_t() override { host.end_sessions(); }
 
+    static ref_ptr<local::permissions_t> acceptance(const test_visitor_t& viewer) {
+        const auto told = viewer.last<local::permissions_t>();
+        return told && told->reason == local::permissions_t::reason_t::accepted ? told : nullptr;
+    }
+
+    // Somebody calls, and the user lets him in.
+    std::unique_ptr<test_visitor_t> let_in(test_desktop_t& desktop) {
+        auto viewer = host.connect();
+        viewer->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+        viewer->enter();
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        return viewer;
+    }
+
     // He has accepted somebody, which made it an icon.
     static void bring_back(test_desktop_t& desktop) {
         desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});

@@ -104,12 +104,7 @@ protected:
     chat_column() { host.features.push_back(chat); }
 
     std::unique_ptr<test_visitor_t> let_in(test_desktop_t& desktop) {
-        auto viewer = host.connect();
-        viewer->ask();
-        desktop.click("Accept");
-        EXPECT_TRUE(viewer->wait_for<local::permissions_t>());
-        viewer->enter();
-        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        auto viewer = callers_window_test_t::let_in(desktop);
         EXPECT_TRUE(eventually([&] { return !desktop.shows("Disconnect"); })); // it is an icon
         return viewer;
     }

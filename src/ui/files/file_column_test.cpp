@@ -9,12 +9,7 @@ using file_column = callers_window_test_t;
 TEST_F(file_column, calls_a_download_what_the_caller_calls_so) {
     host.features.push_back(make_host_files);
     use_windows([&](test_desktop_t& desktop) {
-        const auto viewer = host.connect();
-        viewer->ask();
-        desktop.click("Accept");
-        EXPECT_TRUE(viewer->wait_for<local::permissions_t>());
-        viewer->enter();
-        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        const auto viewer = let_in(desktop);
         bring_back(desktop);
         desktop.click("File Transfer");
         peer::file_notice_t notice(peer::file_notice_t::op_t::transfer);

@@ -322,9 +322,9 @@ void file_panel_t::open_row(uint32_t row) {
 void file_panel_t::make_folder() {
     if (rows_.shows_new())
         return;
-    if (dialogs_.has_dialog())
-        dialogs_.close_dialog(); // it hides the list, and with it the name
-    list_.grab_focus();          // what is being written elsewhere is kept
+    if (dialogs_.has_dialog()) // it hides the list, and with it the name
+        dialogs_.close_dialog();
+    list_.grab_focus(); // what is being written elsewhere is kept
     rows_.show_new(tr("kl.file_browser.new_folder"));
     show_rows();
     const std::vector<row_key_t> keys = rows_.keys();

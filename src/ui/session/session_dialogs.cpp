@@ -70,9 +70,10 @@ private:
         if (user_.is_on())
             account_.grab_focus();
     }
-    void accept() {            // the session's next state takes the place of this dialog
+    void accept() {
         if (!ok_.is_enabled()) // Return comes here, too
             return;
+        // The session's next state takes the place of this dialog.
         ok_.set_enabled(false);
         answer_.choose(user_.is_on() ? account_.text() : string_t());
     }
