@@ -109,16 +109,18 @@ string_t state_of(const transfer_t& transfer) {
 
 transfer_list_t::transfer_list_t(callable_t<void(uint32_t)> closed)
     : closed_(std::move(closed)),
-      view_({.size = {-1, item_height}, .background = white},
-            {.paint = {this, &transfer_list_t::paint},
-             .name = [this](uint32_t item) { return items_[item].title; },
-             .spoken =
-                 [this](uint32_t item) {
-                     const item_t& said = items_[item];
-                     return said.title + ", " + said.progress + ", " + said.state;
-                 },
-             .tooltip = [this](uint32_t item, point_t) { return items_[item].tooltip; },
-             .is_button = [this](uint32_t, point_t at) { return closed_ && at.x >= width_ - cross_room; }}) {
+      view_(
+          {.size = {-1, item_height}, .background = white},
+          {.paint = {this, &transfer_list_t::paint},
+           .name = [this](uint32_t item) { return items_[item].title; },
+           .spoken =
+               [this](uint32_t item) {
+                   const item_t& said = items_[item];
+                   return said.title + ", " + said.progress + ", " + said.state;
+               },
+           .tooltip = [this](uint32_t item, point_t) { return items_[item].tooltip; },
+           .button_at = [this](uint32_t,
+                               point_t at) { return only_button(closed_ && at.x >= width_ - cross_room); }}) {
     add(grow(scroll_area(view_)));
     view_.on_button([this](uint32_t item, point_t) { close(item); });
     if (closed_)

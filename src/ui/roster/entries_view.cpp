@@ -68,16 +68,13 @@ entries_view_t::~entries_view_t() {
 }
 
 tile_source_t entries_view_t::source() {
-    return {
-        .paint = [this](cell_painter_t& to,
-                        const tile_look_t& look) { face_.paint(to, look, content(look.tile)); },
-        .name = {this, &entries_view_t::name},
-        .spoken = {this, &entries_view_t::spoken},
-        .name_place = [this](extent_t size) { return face_.parts(size).name; },
-        .tooltip = {this, &entries_view_t::tooltip},
-        .is_button = {this, &entries_view_t::is_button},
-        .is_mark = [this](uint32_t /*tile*/,
-                          point_t at) { return face_.parts(tiles_.shown_size()).star.contains_point(at); }};
+    return {.paint = [this](cell_painter_t& to,
+                            const tile_look_t& look) { face_.paint(to, look, content(look.tile)); },
+            .name = {this, &entries_view_t::name},
+            .spoken = {this, &entries_view_t::spoken},
+            .name_place = [this](extent_t size) { return face_.parts(size).name; },
+            .tooltip = {this, &entries_view_t::tooltip},
+            .button_at = {this, &entries_view_t::button_at}};
 }
 
 // What shows
@@ -242,21 +239,21 @@ string_t entries_view_t::tooltip(uint32_t tile, point_t at) const {
 
 // What is done with them
 
-bool entries_view_t::is_button(uint32_t /*tile*/, point_t at) const {
+std::optional<tile_button_t> entries_view_t::button_at(uint32_t /*tile*/, point_t at) const {
     const entry_face_t::parts_t parts = face_.parts(tiles_.shown_size());
-    return place_ == entry_place_t::suggestions || parts.star.contains_point(at) ||
-           parts.more.contains_point(at) ||
-           std::ranges::any_of(parts.buttons, [&](const rect_t& part) { return part.contains_point(at); });
+    if (parts.star.contains_point(at))
+        return tile_button_t{.place = parts.star, .selects = false};
+    if (parts.more.contains_point(at))
+        return tile_button_t{.place = parts.more};
+    for (const rect_t& button : parts.buttons)
+        if (button.contains_point(at))
+            return tile_button_t{.place = button};
+    return only_button(place_ == entry_place_t::suggestions);
 }
 
 void entries_view_t::click(uint32_t tile, point_t at) {
     const roster_item_t item = entries_[tile].shown.item;
     const entry_face_t::parts_t parts = face_.parts(tiles_.shown_size());
-    const auto was_left = [&](const rect_t& part) { // for another one: who does that wants neither
-        return part.contains_point(at) != part.contains_point(tiles_.pressed_at());
-    };
-    if (was_left(parts.star) || was_left(parts.more) || std::ranges::any_of(parts.buttons, was_left))
-        return;
     for (size_t i = 0; i < parts.buttons.size(); ++i)
         if (parts.buttons[i].contains_point(at))
             return actions_.run(buttons_[i]->text, *this, item);

@@ -63,7 +63,7 @@ private:
     string_t name(uint32_t tile) const;
     string_t spoken(uint32_t tile) const;
     string_t tooltip(uint32_t tile, point_t at) const;
-    bool is_button(uint32_t tile, point_t at) const;
+    std::optional<tile_button_t> button_at(uint32_t tile, point_t at) const;
     tile_source_t source();
 
     void open(uint32_t tile);

@@ -421,11 +421,11 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
     const point_t at = {static_cast<int32_t>(event->x), static_cast<int32_t>(event->y)};
     uint32_t tile = tile_at(at);
     if (event->type == GDK_2BUTTON_PRESS) { // twice on the same one, whatever has come or gone between
-        if (pressed_ && pressed_->is_button && pressed_->is_another)
+        if (pressed_ && pressed_->button && pressed_->is_another)
             pressed_.reset();
         const callable_t<void(uint32_t)> opened = opened_;
-        if (event->button == 1 && tile != nowhere && pressed_ && pressed_->is_second &&
-            !pressed_->is_button && pressed_->tile == tiles_[tile] && opened)
+        if (event->button == 1 && tile != nowhere && pressed_ && pressed_->is_second && !pressed_->button &&
+            pressed_->tile == tiles_[tile] && opened)
             opened(tile);
         return true;
     }
@@ -454,9 +454,9 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
     }
     if (event->button != 1)
         return true;
-    pressed_at_ = place;
-    const bool is_button = tile != nowhere && source_.is_button && source_.is_button(tile, place);
-    const bool is_second = pressed_ && tile != nowhere && pressed_->tile == key && !pressed_->is_button;
+    const std::optional<tile_button_t> button =
+        tile != nowhere && source_.button_at ? source_.button_at(tile, place) : std::nullopt;
+    const bool is_second = pressed_ && tile != nowhere && pressed_->tile == key && !pressed_->button;
     const std::optional<row_key_t> clicked = std::exchange(clicked_, std::nullopt);
     pressed_.reset();
     if (tile == nowhere) {
@@ -464,10 +464,10 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
             selection_.clear();
         return true;
     }
-    pressed_ = {key, is_button, is_second, clicked && clicked != key};
-    if (is_button && source_.is_mark && source_.is_mark(tile, place))
+    pressed_ = {key, button, is_second, clicked && clicked != key};
+    if (button && !button->selects)
         return true;
-    if (is_button)
+    if (button)
         select_for_menu(tile);
     else
         selection_.choose(*this,
@@ -479,12 +479,14 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
 }
 
 bool tile_view_t::on_button_release(GdkEventButton* event) {
-    if (event->button != 1 || !pressed_ || !pressed_->is_button)
+    if (event->button != 1 || !pressed_ || !pressed_->button)
         return false;
     const point_t at = {static_cast<int32_t>(event->x), static_cast<int32_t>(event->y)};
     const uint32_t tile = tile_at(at);
-    const bool is_click =
-        tile != nowhere && tiles_[tile] == pressed_->tile && source_.is_button(tile, within(tile, at));
+    const std::optional<tile_button_t> button = tile != nowhere && tiles_[tile] == pressed_->tile
+                                                    ? source_.button_at(tile, within(tile, at))
+                                                    : std::nullopt;
+    const bool is_click = button && button->place == pressed_->button->place;
     clicked_ = pressed_->tile;
     pressed_.reset();
     const callable_t<void(uint32_t, point_t)> clicked = button_clicked_;

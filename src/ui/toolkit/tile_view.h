@@ -63,6 +63,15 @@ struct tile_look_t {
     std::optional<point_t> pointer; // where in it, while it is over this one
 };
 
+// What is clicked in a tile, where the button goes down and comes up in the same place.
+struct tile_button_t {
+    rect_t place = {};   // tells apart those of one tile
+    bool selects = true; // the tile, too, unlike a star
+};
+inline std::optional<tile_button_t> only_button(bool is_there) { // of a tile that has no other
+    return is_there ? std::optional(tile_button_t()) : std::nullopt;
+}
+
 struct tile_source_t {
     callable_t<void(cell_painter_t& to, const tile_look_t& look)> paint;
     callable_t<string_t(uint32_t tile)> name; // which is edited, and found by its first letters
@@ -71,8 +80,7 @@ struct tile_source_t {
     callable_t<rect_t(extent_t tile)> name_place = {}; // where it is edited. Without it, at the lower edge
     callable_t<bool(uint32_t tile)> is_editable = {};  // by F2. All are, without it
     callable_t<string_t(uint32_t tile, point_t at)> tooltip = {};
-    callable_t<bool(uint32_t tile, point_t at)> is_button = {};
-    callable_t<bool(uint32_t tile, point_t at)> is_mark = {};    // a button that selects nothing, as a star
+    callable_t<std::optional<tile_button_t>(uint32_t tile, point_t at)> button_at = {};
     callable_t<std::optional<bool>(uint32_t tile)> is_open = {}; // in a tree, where others are below it
 };
 
@@ -134,7 +142,6 @@ public:
     void on_button(callable_t<void(uint32_t tile, point_t at)> clicked) {
         button_clicked_ = std::move(clicked);
     }
-    point_t pressed_at() const { return pressed_at_; } // where that click began, for tiles with several
     void on_delete(callable_t<void()> asked) { delete_asked_ = std::move(asked); } // what is selected
     // F2 edits names if this is set. By Return, or when the focus goes elsewhere; Escape gives back the old
     // one.
@@ -220,12 +227,11 @@ private:
     point_t pointer_;
     struct pressed_t {
         row_key_t tile;
-        bool is_button;
+        std::optional<tile_button_t> button;
         bool is_second;  // after one on the same tile
         bool is_another; // than that whose button was clicked just before
     };
     std::optional<pressed_t> pressed_;
-    point_t pressed_at_;
     std::optional<row_key_t> clicked_; // on its button, by the last click
     bool is_focused_ = false;
     name_search_t search_;

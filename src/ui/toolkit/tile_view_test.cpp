@@ -97,7 +97,7 @@ TEST(tile_view, leaves_the_next_tile_alone) {
     tile_view_t view({.size = {-1, 50}},
                      {.paint = [](cell_painter_t&, const tile_look_t&) {},
                       .name = [&](uint32_t tile) { return string_format("tile %u", keys[tile]); },
-                      .is_button = [](uint32_t, point_t) { return true; }});
+                      .button_at = [](uint32_t, point_t) { return only_button(true); }});
     view.on_button([&](uint32_t tile, point_t) {
         keys.erase(keys.begin() + tile);
         view.show(keys);

@@ -35,7 +35,7 @@ tree_view_t::tree_view_t(color_t background)
                      return node.detail.is_empty() ? node.text : node.text + " " + node.detail;
                  },
              .name_place = [](extent_t row) { return rect_t(expander_left(1), 0, row.width, row.height); },
-             .is_button = {this, &tree_view_t::is_expander},
+             .button_at = [this](uint32_t row, point_t at) { return only_button(is_expander(row, at)); },
              .is_open = [this](uint32_t row) { return shown_[row].is_open; }},
             &selection_) {
     add(grow(rows_));

@@ -180,7 +180,8 @@ private:
                                    : rect_t(46, 0, size.width - 30, size.height);
                     },
                 .tooltip = [this, &view](uint32_t tile, point_t) { return "ID " + at(view, tile).name; },
-                .is_button = [this](uint32_t, point_t place) { return star().contains_point(place); }};
+                .button_at = [this](uint32_t,
+                                    point_t place) { return only_button(star().contains_point(place)); }};
     }
     rect_t star() const { return look_ == look_t::big ? rect_t(190, 8, 212, 30) : rect_t(4, 4, 28, 28); }
 
