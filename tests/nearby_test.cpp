@@ -381,7 +381,7 @@ TEST_F(machines_test_t, tells_a_late_relay_how_it_is_woken) {
         EXPECT_TRUE(window.comes_true([&] { return answers.size() == 3; }));
         EXPECT_EQ(testing::PrintToString(answers),
                   R"({ "result_limit_exceeded", "vorlix_roster_limit", "result_relay_offline" })");
-        EXPECT_EQ(group.ids().count(), 25u);
+        EXPECT_TRUE(window.comes_true([&] { return group.ids().count() == 25; })); // answers can overtake it
     });
     EXPECT_EQ(test.wait(), 0);
 }
