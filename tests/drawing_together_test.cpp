@@ -235,6 +235,7 @@ TEST_F(drawing_together, covers_and_shows_only_what_is_drawn) {
     paper_t paper(host.desktop.display());
 
     std::optional<child_process_t> manager;
+    bool has_slow_manager = false;
     rect_t monitors[2] = {{{0, 0}, extent_t{1024, 768}}, {}};
     for (int round = 0; round < rounds && !HasFailure(); ++round) {
         std::string history;
@@ -246,7 +247,8 @@ TEST_F(drawing_together, covers_and_shows_only_what_is_drawn) {
                 const int kind = random() % 3;
                 if (kind == 1)
                     manager.emplace(host.start({"xcompmgr"}));
-                if (kind == 2)
+                has_slow_manager = kind == 2; // until it is ready, its own window takes the clicks
+                if (has_slow_manager)
                     manager.emplace(host.start({"picom", "--backend", "xrender", "--config", "/dev/null"}));
                 history += " manager " + std::to_string(kind);
                 break;
@@ -272,8 +274,12 @@ TEST_F(drawing_together, covers_and_shows_only_what_is_drawn) {
                 const point_t place =
                     monitor.top_left() + point_t{static_cast<int32_t>(100 + random() % 250),
                                                  static_cast<int32_t>(100 + random() % 250)};
-                host.desktop.click(place);
-                EXPECT_TRUE(paper.was_clicked(place)) << place.x << "," << place.y << history;
+                const auto reaches_paper = [&] {
+                    host.desktop.click(place);
+                    return paper.was_clicked(place);
+                };
+                EXPECT_TRUE(has_slow_manager ? eventually(reaches_paper) : reaches_paper())
+                    << place.x << "," << place.y << history;
             }
             }
         }

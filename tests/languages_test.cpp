@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "app/program.h"
 #include "config/translations.h"
 #include "ipc/test_client.h"
 #include "roster/alias_service.h"
@@ -26,7 +27,7 @@ struct speaker_t {
         child_process_t chooses = person.machine.run([alias = string_t(alias)] {
             become_user(test_machine_t::anna);
             log_nowhere();
-            program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+            set_own_version(); // it finds the service by that
             test_client_t client(string_t("/run/user/1001/kelvane"));
             client.records().add<ipc::alias_chosen_t>();
             client.hello(ipc::role_t::frontend);

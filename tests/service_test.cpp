@@ -76,7 +76,8 @@ TEST_F(service, starts_anew_wherever_its_first_start_was_cut_off) {
         }
         const auto said = open_windows(3, test_machine_t::anna, "--user-path " + folder);
         EXPECT_EQ(said.size(), 3u) << ms;
-        EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u) << ms;
+        EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u)
+            << ms << ": " << testing::PrintToString(said);
     }
 }
 

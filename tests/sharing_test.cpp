@@ -113,14 +113,14 @@ TEST_F(sharing, lets_two_people_write_one_text) {
 
 // The picture that he sees of the host's screen, pixel by pixel: he saves it.
 std::string saved_picture(person_t& viewer) {
-    viewer.machine.output("rm -f /tmp/seen.png");
+    viewer.machine.output("rm -f ~/Kelvane*.png", anna);
     viewer.choose("Actions", "Take screenshot");
+    const std::string command =
+        "convert " + viewer.machine.file("/home/anna") + "/Kelvane*.png -depth 8 rgb:-";
     std::string pixels;
     EXPECT_TRUE(eventually([&] {
-        viewer.machine.output("mv ~/Kelvane*.png /tmp/seen.png", anna);
         try {
-            pixels =
-                viewer.desktop.run({"convert", viewer.machine.file("/tmp/seen.png"), "-depth", "8", "rgb:-"});
+            pixels = viewer.desktop.run({"sh", "-c", command});
         } catch (const std::runtime_error&) { // it isn't there yet, or not all of it
         }
         return !pixels.empty();

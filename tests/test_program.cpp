@@ -16,6 +16,7 @@
 #include "app/service_client.h"
 #include "base/system/clocks.h"
 #include "base/threads/thread.h"
+#include "config/setting.h"
 
 namespace app {
 namespace {
@@ -46,8 +47,12 @@ int run_window(const process_start_t& start, const role_t& role) {
     }));
     if (!service.start() || has_port.wait_for(30000) != wait_result_t::signalled)
         return 2;
-    store.reload(); // the identity may be younger than what we have read
-    std::printf("%s %u\n", store.read("kl.vorlix.fpr")->text.c_str(), port.load());
+    const setting_t<string_t> identity(store, layer_id_t::none, "kl.vorlix.fpr");
+    while (identity.get().is_empty()) { // it may be younger than what we have read, and not yet saved
+        usleep(10000);
+        store.reload();
+    }
+    std::printf("%s %u\n", identity.get().c_str(), port.load());
     std::fflush(stdout);
     const config_observer_t changes(store, {setting_of_user}, [&] {
         std::printf("%s\n", store.read(setting_of_user)->text.c_str());

@@ -10,7 +10,6 @@
 #include <filesystem>
 #include <set>
 
-#include "ui/toolkit/chat_view.h"
 #include "ui/toolkit/choice_box.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/entry.h"
@@ -20,7 +19,6 @@
 #include "ui/toolkit/id_color.h"
 #include "ui/toolkit/list_view.h"
 #include "ui/toolkit/menu.h"
-#include "ui/toolkit/notebook.h"
 #include "ui/toolkit/popup.h"
 #include "ui/toolkit/progress.h"
 #include "ui/toolkit/tabs.h"
@@ -263,10 +261,6 @@ std::unique_ptr<widget_t> lists() {
     files->select(1);
     files->show_order(0, true);
 
-    auto pages = std::make_unique<notebook_t>();
-    pages->add(column({.border = 10}, label(long_text, wrapped)), label("First"));
-    pages->add(label("The second page"), row({.spacing = 5}, image({"check"}), label("Second")));
-
     const info_row_style_t permission = {.on = {"check", 20, accept_green},
                                          .off = {"cross", 20, alert_red},
                                          .on_color = accept_green,
@@ -278,19 +272,8 @@ std::unique_ptr<widget_t> lists() {
     allowed->set_on(true);
     return column({.spacing = 10},
                   std::move(files),
-                  std::move(pages),
                   std::move(allowed),
                   std::make_unique<info_row_t>(permission, "Sound", "Isn't allowed"));
-}
-
-std::unique_ptr<widget_t> chat() {
-    auto view = std::make_unique<chat_view_t>();
-    view->add_notice("The session has started.", {"check", 16, accept_green}, "14:02");
-    view->add_message("Hello! Can you see my screen?", "Ada", "14:02");
-    view->add_own_message("Yes.", "Me", "14:03");
-    view->add_message(long_text, "Ada", "14:04");
-    view->add_own_message(long_text, "Me", "14:05");
-    return view;
 }
 
 std::unique_ptr<widget_t> colors() {
@@ -428,7 +411,6 @@ constexpr struct {
     {"tags", make<trial_tags_t>},
     {"tabs", make<tab_page_t>},
     {"dialogs", make<dialog_page_t>},
-    {"chat", chat},
     {"colours", colors},
     {"drawings", drawings},
 };

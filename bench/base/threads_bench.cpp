@@ -1,5 +1,5 @@
-// Calls from one thread to another beside the least that does it, and the way from a signal to its handler on
-// a worker of a pool beside a thread that waits for an eventfd with epoll.
+// Calls from one thread to another beside the least that does it, and the way from a call to a worker of a
+// pool beside a thread that waits for an eventfd with epoll.
 
 #include <benchmark/benchmark.h>
 #include <sys/epoll.h>
@@ -16,7 +16,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/threads/service.h"
+#include "base/threads/worker_pool.h"
 
 namespace {
 
@@ -119,13 +119,9 @@ void signal_ours(benchmark::State& state) {
     arrival_t arrival;
     worker_pool_t pool(4);
     pool.start();
-    event_t event;
-    poll_service_t service(pool, event, [&] { arrival.arrive(); });
-    pool.call_wait([&] { service.start(); });
-    arrival.measure(state, [&] { event.signal(); });
-    pool.call_wait([&] { service.stop(); });
+    arrival.measure(state, [&] { pool.workers().post([&] { arrival.arrive(); }); });
 }
-BENCHMARK(signal_ours)->Name("signal to handler/ours")->UseManualTime()->Iterations(5);
+BENCHMARK(signal_ours)->Name("call to worker/ours")->UseManualTime()->Iterations(5);
 
 void signal_plain(benchmark::State& state) {
     arrival_t arrival;
@@ -149,6 +145,6 @@ void signal_plain(benchmark::State& state) {
     waiter.join();
     close(event);
 }
-BENCHMARK(signal_plain)->Name("signal to handler/plain")->UseManualTime()->Iterations(5);
+BENCHMARK(signal_plain)->Name("call to worker/plain")->UseManualTime()->Iterations(5);
 
 } // namespace

@@ -61,16 +61,10 @@ void app_controller_t::fill_table() {
         [this](ipc_port_t& /*from*/, const ipc::describe_machine_t& description) {
             node_.client()->report_machine(description.machine);
         });
-    table_.serve<ipc::reconnect_t>(
-        ipc_sender_t::user_at_screen,
-        [this](ipc_port_t& /*from*/, const ipc::reconnect_t&) { node_.client()->reconnect(); });
     table_.serve<ipc::blocked_devices_t>(role_t::backend,
                                          [this](ipc_port_t& from, const ipc::blocked_devices_t& blocked) {
                                              backends_.on_sign(from.process(), blocked);
                                          });
-    table_.serve<ipc::watch_network_t>(
-        ipc_sender_t::anybody,
-        [this](ipc_port_t& /*from*/, const ipc::watch_network_t& watch) { watch_network(watch.is_on); });
     table_.serve<ipc::managed_settings_taken_t>(
         ipc_sender_t::anybody, [](ipc_port_t& /*from*/, const ipc::managed_settings_taken_t&) {});
 }

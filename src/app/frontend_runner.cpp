@@ -178,13 +178,6 @@ void frontend_runner_t::add_handlers(service_client_t& service) {
     });
 }
 
-void frontend_runner_t::reconnect_relay() {
-    finding_.post([this] {
-        if (service_)
-            service_->channel().send(ipc::reconnect_t());
-    });
-}
-
 void frontend_runner_t::tell(callable_t<void(service_listener_t&)> call) {
     ui_.post([this, call = std::move(call)] { call(listener_); });
 }

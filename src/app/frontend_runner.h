@@ -57,7 +57,6 @@ public:
     session_t::surroundings_t surroundings();
 
     lasting_sender_t& service() { return lasting_; } // outlives each of them
-    void reconnect_relay();                          // at once
 
     // For the thread of the windows. No account where that feature is off.
     account_t* user_account_feature() { return account_->is_on() ? &*account_ : nullptr; }

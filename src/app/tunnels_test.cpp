@@ -219,6 +219,36 @@ TEST(tunnels, end_when_another_user_comes_to_the_screen) {
     });
 }
 
+// Before the next user has answered, the first one comes back, and is asked anew: what the viewer wants
+// meanwhile isn't heard.
+TEST(tunnels, go_on_once_their_user_has_agreed_again) {
+    const login_session_t anna{.number = 5, .user_id = 1001}, ben{.number = 6, .user_id = 1002};
+    run_in_fiber([&] {
+        const test_screen_t screen(anna);
+        two_computers_t computers;
+        computers.set_rules({rule(free_port(), free_port())});
+        ASSERT_TRUE(computers.ports());
+        for (const login_session_t& next : {ben, anna}) {
+            login_session_set(next);
+            computers.backend = computers.tunnel_host_t::service.next_process();
+            ASSERT_TRUE(computers.backend);
+            EXPECT_TRUE(computers.backend->receive<local::visitor_t>()->is_asked);
+        }
+        EXPECT_FALSE(computers.ports()->is_running);
+
+        allow(*computers.backend, true, local::permissions_t::reason_t::accepted);
+        while (const auto notice = computers.frontend->receive<local::notice_t>()) {
+            if (notice->kind == peer::notice_kind_t::display_is_back)
+                break;
+        }
+        computers.frontend->send(local::notice_t(peer::notice_kind_t::go_on));
+        admit(*computers.backend);
+        const auto ports = computers.ports();
+        ASSERT_TRUE(ports);
+        EXPECT_TRUE(ports->is_running);
+    });
+}
+
 TEST(tunnels, share_no_port_and_open_none_of_root) {
     const char* const set_first = "&& echo 2000 >/proc/sys/net/ipv4/ip_unprivileged_port_start";
     vorlix::run_in_network("127.0.0.1", set_first, [] {

@@ -71,6 +71,11 @@ bool chat_t::is_there() const {
 
 // --- What is said
 
+void chat_t::pause() {
+    is_active_ = false;
+    session_.update_windows();
+}
+
 bool chat_t::send(const string_t& text) {
     if (!can_send())
         return false;
@@ -85,6 +90,7 @@ bool chat_t::send(const string_t& text) {
 }
 
 void chat_t::on_text(const ref_ptr<peer::chat_t>& record) {
+    session_.note_activity();
     if (is_there() && !record->text.is_empty())
         add(theirs, peer_name(), well_formed(utf8_cut(record->text, longest_text)));
 }

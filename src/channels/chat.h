@@ -74,6 +74,7 @@ public:
     // On any thread
     bool is_there() const;
     bool can_send() const { return is_active_ && is_there(); }
+    void pause();                                  // nobody is there, until it is activated anew
     [[nodiscard]] bool send(const string_t& text); // false: nobody gets it
     void add_notice(chat_entry_t::kind_t kind, const string_t& first = {}, const string_t& second = {});
     std::vector<chat_history_t::entry_t> entries(uint64_t& seen); // from that number on
@@ -81,11 +82,13 @@ public:
     void open_log(
         callable_t<void(const string_t& path)> opener); // on a thread that may wait, with all of this in it
 
+protected:
+    void on_stage(stage_t stage, result_t reason) override;
+
 private:
     std::vector<record_handler_t> peer_handlers() override {
         return {record_handler<peer::chat_t>(this, &chat_t::on_text)};
     }
-    void on_stage(stage_t stage, result_t reason) override;
     void set_active(bool on) override { is_active_ = on; }
     void on_text(const ref_ptr<peer::chat_t>& record);
 

@@ -89,6 +89,14 @@ TEST_F(chat_of_host, tells_how_a_call_has_ended) {
     }
 }
 
+// He is busy, though he touches nothing on this screen.
+TEST_F(chat_of_host, keeps_the_viewer_who_talks) {
+    session.let_in(talk);
+    const uint32_t before = session.activities;
+    hear("What does it say now?");
+    EXPECT_EQ(session.activities, before + 1);
+}
+
 TEST_F(chat, is_only_there_where_the_session_is_for_it) {
     session.channel_mask = 10; // files
     EXPECT_TRUE(talk.is_there());

@@ -137,8 +137,11 @@ bool sound_sender_t::goes_in_circles(uint64_t now_ms) {
 }
 
 feature_maker_t sound_for_viewers(config_store_t& settings) {
-    return [source = std::make_shared<sound_source_t>(settings)](
+    return [&settings, shared = std::make_shared<std::weak_ptr<sound_source_t>>()](
                feature_session_t& session) -> std::unique_ptr<session_feature_t> {
+        std::shared_ptr<sound_source_t> source = shared->lock();
+        if (!source)
+            *shared = source = std::make_shared<sound_source_t>(settings);
         return source->pulse().is_installed() ? std::make_unique<sound_sender_t>(session, source) : nullptr;
     };
 }

@@ -55,7 +55,8 @@ private:
     setting_t<uint32_t> mode_;
 };
 
-// For a process that is seen: all of its sessions share one recording.
+// For a process that is seen: all of its sessions share one recording. While it has none, it leaves the sound
+// server alone.
 feature_maker_t sound_for_viewers(config_store_t& settings);
 
 } // namespace app

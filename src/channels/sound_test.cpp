@@ -367,5 +367,18 @@ TEST(sound_sender, tells_where_its_stream_begins_anew) {
     close(ends[0]);
 }
 
+// Its window may stay open for months after the last viewer has gone. No server is needed for that.
+TEST(sound_sender, leaves_the_server_alone_after_the_last_session) {
+    log_set_file_path("/dev/null");
+    setenv("PULSE_SERVER", "unix:/nowhere", 1);
+    int ends[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends), 0);
+    test_sound_end_t host(session_side_t::host, ends[1], "0a", "0b");
+    EXPECT_TRUE(eventually([] { return threads_named("sound") == 1; }));
+    host.end();
+    EXPECT_TRUE(eventually([] { return threads_named("sound") == 0; }));
+    close(ends[0]);
+}
+
 } // namespace
 } // namespace app

@@ -281,6 +281,14 @@ public:
         reader_.start("reader");
     }
     ~test_sound_end_t() {
+        end();
+        make_ = {};
+        close(line_);
+    }
+
+    void end() { // the process goes on
+        if (!feature_)
+            return;
         shutdown(line_, SHUT_RDWR);
         reader_.join();
         strand_.send([&] {
@@ -289,8 +297,6 @@ public:
         });
         port_.close();
         feature_.reset();
-        make_ = {};
-        close(line_);
     }
 
     config_store_t& settings() { return settings_; }

@@ -32,8 +32,11 @@ constexpr uint32_t public_mode = 0644;
 constexpr struct {
     const char* name;
     uint32_t mode;
+    bool is_needed;
 } config_files[] = {
-    {"service.conf", secret_mode}, {"system.conf", public_mode}, {"connection_trace.txt", public_mode}};
+    {"service.conf", secret_mode, true},
+    {"system.conf", public_mode, true},
+    {"connection_trace.txt", public_mode, false}}; // administrators move it, delete it, or guard it
 
 constexpr const char* log_source = "app_paths";
 
@@ -49,14 +52,16 @@ bool make_own_dir(const string_t& path, uint32_t mode) {
 // the secrets aren't for it.
 bool config_files_prepare(const string_t& directory, bool is_read_only) {
     const owner_rights_t rights(directory);
-    for (const auto& [name, mode] : config_files) {
+    for (const auto& [name, mode, is_needed] : config_files) {
         const string_t path = path_join(directory, name);
         if (is_read_only && mode == secret_mode)
             continue;
         const int flags = is_read_only ? O_RDONLY : O_RDWR | O_CREAT;
-        if (!fd_handle_t(open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, mode)).is_valid())
+        const bool is_there =
+            fd_handle_t(open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, mode)).is_valid();
+        if (!is_there && is_needed)
             return false;
-        if (is_read_only)
+        if (!is_there || is_read_only)
             continue;
         fchmodat(AT_FDCWD, path.c_str(), mode, AT_SYMLINK_NOFOLLOW); // a link may lead to anything
         // A file that was moved here, as by "sudo mv", is still its writer's, who could go on changing it.

@@ -83,6 +83,12 @@ TEST_F(local_paths, keep_old_secrets_from_others) {
     EXPECT_EQ(mode_of(home / "elsewhere"), 0600u);
 }
 
+TEST_F(local_paths, need_no_trace_of_connections) {
+    make_dir(home / ".kelvane");
+    ASSERT_EQ(symlink("/gone/trace.txt", (home / ".kelvane/connection_trace.txt").c_str()), 0);
+    EXPECT_TRUE(app_paths_init(frontend, false));
+}
+
 // A whole computer with its users, which is a directory of the test's own.
 class system_paths : public testing::Test {
 protected:
@@ -213,6 +219,8 @@ TEST_F(system_paths, let_every_user_start_without_the_secrets) {
     const auto start = [](process_mode_t mode) {
         return [mode] { return app_paths_init(mode, true) && system_config_path("") == "/etc/kelvane"; };
     };
+    EXPECT_EQ(run(ben, ben, start(frontend)), 0);
+    ASSERT_EQ(file_remove(computer / "etc/kelvane/connection_trace.txt"), io_ok); // it had become long
     EXPECT_EQ(run(ben, ben, start(frontend)), 0);
     give("home/anna", root); // as homes of display managers are
     EXPECT_NE(run(anna, anna, start(frontend)), 0);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes/encodings.h"
+#include "base/containers/hash_table.h"
 
 namespace base {
 
@@ -35,16 +36,17 @@ settings_map_t::entries_t settings_map_t::format_t::parse(const string_t& text) 
     string_split(is_hexadecimal ? string_t(text_of(blob_from_hex(text))) : text, pieces, ';', false);
 
     entries_t entries;
+    hash_table_t<char_view_t, uint32_t> places; // by their names, which are in the pieces
     for (const string_t& piece : pieces) {
         const uint32_t colon = piece.find(":");
         if (colon == 0 || colon == string_t::not_found)
             continue;
-        const string_t name = piece.substr(0, colon);
+        const char_view_t name = piece.view().substr(0, colon);
         const string_t value = piece.substr(colon + 1);
-        if (const auto known = find(entries, name); known != entries.end())
-            known->value = value;
-        else
+        if (const auto [known, is_new] = places.try_emplace(name, entries.count()); is_new)
             entries.push({name, value});
+        else
+            entries.at(known->second).value = value;
     }
     return entries;
 }

@@ -59,7 +59,8 @@ const language_t* choose_language(string_t& locale) { // cuts a region that nobo
     if (locale == "zh-hk" || locale == "zh-mo" || locale == "zh-tw")
         return find_language("zh-cl");
     const language_t* language = find_language(locale);
-    if (!language && locale.length() > 2) {
+    const size_t letters = std::min(locale.view().find_first_of("-.@"), locale.view().size());
+    if (!language && letters != 3 && locale.length() > 2) { // "fil" is Filipino, not Finnish
         log_write_l6(
             log_source, "There is no translation for %S, but maybe for its first two letters", locale);
         locale = locale.substr(0, 2);

@@ -24,6 +24,7 @@ TEST(translations, find_the_nearest_language) {
         {"zh_MO", "zh-cl", "zh-mo"},
         {"zh_CN", "zh", "zh"},
         {"nb", "en", "nb"},
+        {"fil", "en", "fil"},
         {"C", "en", "c"},
     };
     for (const auto& c : cases) {
@@ -47,7 +48,7 @@ TEST(translations, are_there_for_every_language) {
 
 TEST(translations, suit_the_usual_systems) {
     const std::pair<const char*, const char*> systems[] = {
-        {"en", "C POSIX en_US en_GB ar_EG ca_ES"},
+        {"en", "C POSIX en_US en_GB ar_EG ca_ES fil_PH"},
         {"bg", "bg_BG"},
         {"cs", "cs_CZ"},
         {"da", "da_DK"},

@@ -268,7 +268,10 @@ struct picture_coder_t::state_t {
 };
 
 picture_coder_t::picture_coder_t(worker_pool_t* pool) : state_(new state_t(pool)) {}
-picture_coder_t::~picture_coder_t() = default;
+
+picture_coder_t::~picture_coder_t() {
+    tidy(UINT64_MAX);
+}
 
 void picture_coder_t::reset() {
     const bool is_444 = state_->settings.mode.subsampling() == subsampling_t::yuv444;

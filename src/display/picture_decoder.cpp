@@ -149,8 +149,8 @@ picture_decoder_t::~picture_decoder_t() {
 }
 
 void picture_decoder_t::reset() {
-    forget_samples();
     restart(state_->size, state_->room);
+    forget_samples(); // last: then the memory of the streams is given back, too
 }
 
 void picture_decoder_t::forget_samples() {

@@ -69,7 +69,6 @@ struct batch_t : record_class_t<batch_t, 11, 3> {
 
     void fields(record_io_t& io) override;
     uint8_t* sub_id_field() override { return &number; }
-    uint32_t sub_id_count() const override { return count; }
 };
 
 } // namespace peer

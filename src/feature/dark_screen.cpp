@@ -155,6 +155,13 @@ void dark_screen_t::end(const void* viewer) {
     });
 }
 
+void dark_screen_t::prolong(const void* holder) {
+    x11_.send([&] {
+        if (!viewers_.empty())
+            viewers_.push_back({holder, [] {}});
+    });
+}
+
 // Whether one of them was light.
 bool dark_screen_t::darken() {
     bool was_light = false;

@@ -32,6 +32,7 @@ public:
     // light on again and again: then it stays on.
     bool begin(const void* viewer, callable_t<void()> on_lost);
     void end(const void* viewer);
+    void prolong(const void* holder); // where it is dark: until end(holder), too
 
 private:
     struct viewer_t {

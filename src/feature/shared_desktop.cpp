@@ -36,10 +36,23 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, dispatcher_t& ui,
     }
     apply_settings();
     x11_port_.open();
+    lock_port_->open();
 }
 
 shared_desktop_t::~shared_desktop_t() {
     x11_port_.close();
+    lock_port_->close();
+    dark_screen.end(this);
+}
+
+void shared_desktop_t::lock() {
+    dark_screen.prolong(this);
+    lock_screen(bus, [this, port = lock_port_](bool is_locked) {
+        static const log_source_t log("screen lock");
+        if (!is_locked)
+            log_write_l5(log, "the screen stays open");
+        port->post([this] { dark_screen.end(this); });
+    });
 }
 
 callable_t<void()> shared_desktop_t::posted_apply() {

@@ -61,6 +61,7 @@ public:
     }
 
     void repeat_taken(); // to the service
+    void lock();         // the screen. Dark monitors stay so until it is locked
 
     // What follows is for the control thread.
     // While there is one, the screen saver stays away, and the desktop looks as its user wants others to see
@@ -86,6 +87,8 @@ private:
     uint32_t viewers_ = 0;
 
     msg_port_t x11_port_;
+    // For a report of `bus`, which ends last.
+    const std::shared_ptr<msg_port_t> lock_port_{std::make_shared<msg_port_t>(x11)};
     setting_t<bool> uses_damage_, widens_damage_, overrides_keyboard_, overrides_mouse_;
 };
 

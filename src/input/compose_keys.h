@@ -10,7 +10,7 @@ struct xkb_compose_state;
 namespace app {
 
 // The sequences of keys that make one character in all programs of this user: with the Compose key, and with
-// the rarer accents. They are read when the first one begins.
+// accents. They are read when the first one begins.
 class compose_keys_t {
 public:
     using result_t = dead_key_table_t::result_t;

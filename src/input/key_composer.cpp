@@ -115,16 +115,21 @@ void key_composer_t::release_keys() {
         send(sent, false);
 }
 
-// The table comes first, but what it lacks may be known to other programs here.
+// What the user's other programs make of the keys counts: in Brazil, an acute accent and "c" are "ç". The
+// table knows what they lack.
 dead_key_table_t::result_t key_composer_t::compose(uint32_t keysym, uint32_t& character) {
     const auto result = dead_keys_.lookup(keysym, character);
     uint32_t other_character = 0;
     const auto other = compose_keys_.lookup(keysym, other_character);
-    if (result == dead_key_table_t::dead_key_more || result == dead_key_table_t::dead_key_composed)
+    if (result == dead_key_table_t::dead_key_more)
         return result;
-    if (other == dead_key_table_t::dead_key_composed)
+    if (other == dead_key_table_t::dead_key_composed) {
         character = other_character;
-    else if (other == dead_key_table_t::dead_key_broken) // the key that breaks it goes with it
+        return other;
+    }
+    if (result == dead_key_table_t::dead_key_composed)
+        return result;
+    if (other == dead_key_table_t::dead_key_broken) // the key that breaks it goes with it
         return result == dead_key_table_t::dead_key_none ? dead_key_table_t::dead_key_more : result;
     return other == dead_key_table_t::dead_key_none ? result : other;
 }

@@ -114,7 +114,7 @@ TEST_F(typing_t, composes_as_programs_there_do) {
     viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
     set_layout(host_desktop_, {"us", ""});
     constexpr uint8_t shift = 50, alt_gr = 108, key_minus = 20, key_e = 26, key_o = 32, key_bracket = 34,
-                      key_a = 38, key_backtick = 49, key_z = 52;
+                      key_a = 38, key_backtick = 49, key_z = 52, key_space = 65;
     const struct {
         std::vector<std::string> layout;
         characters_t wanted;
@@ -127,6 +127,7 @@ TEST_F(typing_t, composes_as_programs_there_do) {
          {{alt_gr, {}}, {key_o, {}}, {key_e, {}}},
          "œ"},
         {{"us", "altgr-intl"}, characters_t::all, {{key_minus, {alt_gr, shift}}, {key_a, {}}}, "ạ"},
+        {{"cz"}, characters_t::all, {{key_backtick, {shift}}, {key_space, {}}}, "°"},
         {{"fr"}, characters_t::all, {{key_bracket, {}}, {key_z, {}}}, "ŵ"},
         {{"fr"}, characters_t::all, {{key_bracket, {}}, {key_a, {}}}, "^q"}, // which no letter is
         {{"de"}, characters_t::none, {{key_backtick, {}}, {key_a, {}}}, "`a"},

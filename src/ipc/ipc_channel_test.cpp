@@ -68,15 +68,9 @@ TEST_F(ipc_channel, carries_what_two_computers_say) {
             link->send(*forward);
         }
     });
-    uint64_t sent = 0;
-    for (uint32_t number = 0; number < count; ++number) {
-        const uint32_t size = number % 50 ? number : number * 5000;
-        peer.send(sample_t(number, size), 3, 7);
-        sent += 10 + size; // with type, revision, number and the blob's count
-    }
+    for (uint32_t number = 0; number < count; ++number)
+        peer.send(sample_t(number, number % 50 ? number : number * 5000), 3, 7);
     done.wait();
-    EXPECT_EQ(peer.counters().sent, sent);
-    EXPECT_EQ(peer.counters().received, sent);
 }
 
 TEST_F(ipc_channel, lets_the_sender_notice_a_slow_handler) {
@@ -117,7 +111,7 @@ TEST_F(ipc_channel, gets_a_link_for_each_session) {
     channel_->set_connect_handler([&] {
         session.emplace(pool_, channel_->accept());
         session->add_handler(record_handler<sample_t>([&](const ref_ptr<sample_t>&) { done.post(); }));
-        session->start_on_owner();
+        pool_.call([&] { session->start(); });
     });
     start([&](const ref_ptr<ipc_port_t>& link) {
         link->start();

@@ -64,13 +64,14 @@ void lasting_sender_t::set_service(packet_sender_t* service) {
     {
         const std::lock_guard guard(mutex_);
         std::swap(old_uses, uses_);
-        service_ = service;
+        service_ = nullptr;
     }
     old_uses.close();
     if (!service)
         return;
     {
         const std::lock_guard guard(mutex_);
+        service_ = service; // nobody finds it without the handlers
         for (const auto& [type, handler] : handlers_)
             service->add_handler(handler);
         for (const observer_t& observer : observers_)

@@ -17,7 +17,7 @@ struct outgoing_forward_t
         byte_writer_t& writer = *io.writer();
         const uint32_t start = writer.size();
         writer.write_u32(0);
-        size = prot_write_typed(record, writer);
+        const uint32_t size = prot_write_typed(record, writer);
         const uint32_t end = writer.set_size(start);
         writer.write_u32(size);
         writer.set_size(end);
@@ -26,7 +26,6 @@ struct outgoing_forward_t
     const packet_t& record;
     uint8_t channel;
     uint8_t key;
-    uint32_t size = 0;
 };
 
 } // namespace
@@ -40,13 +39,10 @@ session_channel_t::~session_channel_t() {
 }
 
 void session_channel_t::send(const packet_t& record, uint8_t channel, uint8_t key) {
-    const outgoing_forward_t forward(record, channel, key);
-    link_.send(forward);
-    sent_ += forward.size;
+    link_.send(outgoing_forward_t(record, channel, key));
 }
 
 void session_channel_t::on_forward(const ref_ptr<local::session_forward_t>& forward) {
-    received_ += forward->record.size();
     receiver_.deliver([&](const prot_registry_t& records) {
         byte_reader_be_t reader(forward->record);
         reader.share(forward->record);

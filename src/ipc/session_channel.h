@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 
 #include "ipc/packet_sender.h"
@@ -27,20 +26,11 @@ public:
     void add_handler(record_handler_t handler) { receiver_.add_handler(std::move(handler)); }
     void remove_handler(uint8_t type) { receiver_.remove_handler(type); }
 
-    // Bytes of the records alone.
-    struct counters_t {
-        uint64_t sent = 0;
-        uint64_t received = 0;
-    };
-    counters_t counters() const { return {sent_, received_}; }
-
 private:
     void on_forward(const ref_ptr<local::session_forward_t>& forward);
 
     packet_sender_t& link_;
     record_receiver_t receiver_;
-    std::atomic<uint64_t> sent_ = 0;
-    std::atomic<uint64_t> received_ = 0;
 };
 
 } // namespace app

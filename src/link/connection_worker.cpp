@@ -22,7 +22,7 @@ enum block_t : uint8_t { data_block, marker_block, acknowledgement_block }; // t
 constexpr uint32_t max_unread = 1 << 20;        // then the sender has to wait
 constexpr uint32_t enough_read = 64 << 10;      // before he may go on
 constexpr uint32_t reader_time = 10000;         // ms: others share the line that isn't read
-constexpr uint32_t acknowledgement_time = 5000; // ms, without a relay
+constexpr uint32_t acknowledgement_time = 5000; // ms
 constexpr uint32_t rest_time = 5000;            // ms
 constexpr uint32_t relay_time = 15000;          // ms, for this computer's own line
 constexpr uint32_t heartbeat_interval = 20000;  // ms
@@ -292,7 +292,7 @@ void connection_worker_t::handle(const fiber::msg_t& message) {
         return;
     }
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, move_timer_))
-        return end(relay_result_);
+        return relay_ ? stay_with_relay() : end(relay_result_);
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, heartbeat_))
         return beat();
     if (msg_cast<fiber::timer_t::expired_msg_t>(message, rest_timer_))
@@ -338,6 +338,8 @@ void connection_worker_t::on_data(const packet_client_t::recv_msg_t& data) {
         return;
     const auto bytes = data.bytes.bytes();
     if (bytes[0] == data_block && owner_) {
+        if (is_relay) // perhaps after a marker, when the other end stays with the relay
+            has_marker_ = false;
         input_.append(bytes.subspan(1));
         owner_->pump();
         if (input_.size() >= max_unread && !held_)
@@ -508,6 +510,7 @@ void connection_worker_t::on_direct_line() {
     log_write_l6(log_, "moves to a direct line");
     (void)relay_.line->send_blob(relay_.tag, std::array<uint8_t, 1>{marker_block});
     output_ = output_t::moving;
+    move_timer_.start(acknowledgement_time);
     tell_relay(connection_flags_packet_t::is_direct);
     if (owes_acknowledgement_)
         acknowledge();
@@ -532,6 +535,8 @@ void connection_worker_t::acknowledge() {
 }
 
 void connection_worker_t::on_acknowledgement() {
+    if (output_ == output_t::relay && direct_ && !has_ended(*direct_.line))
+        return on_direct_line(); // it comes late, but the other end is there: once more
     if (output_ != output_t::moving || has_ended(*direct_.line))
         return;
     move_timer_.cancel();
@@ -559,6 +564,11 @@ void connection_worker_t::on_direct_lost(result_t result) {
     log_write_l6(log_, "no direct line: %S", result.to_string());
     direct_ = {};
     has_marker_ = owes_acknowledgement_ = false;
+    stay_with_relay();
+}
+
+void connection_worker_t::stay_with_relay() {
+    move_timer_.cancel();
     output_ = output_t::relay;
     wants_room_ = false;
     go_on();

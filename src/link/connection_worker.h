@@ -19,7 +19,8 @@ namespace vorlix {
 //            ←───────────────────── acknowledgement ──      when the other end has a direct line, too
 //   direct   ── data ────────────────────────────────────→
 //
-// In between, nothing is sent, so all bytes arrive in their order.
+// In between, nothing is sent, so all bytes arrive in their order. Without an acknowledgement, the end stays
+// with the relay.
 class connection_worker_t final : public ref_object_t {
 public:
     connection_worker_t(lines_t& lines, connection_t& owner);
@@ -83,6 +84,7 @@ private:
     void on_acknowledgement();
     void on_relay_lost(result_t result);
     void on_direct_lost(result_t result);
+    void stay_with_relay();
 
     void end(result_t result);
     void tell_end();

@@ -35,6 +35,11 @@ bool is_over(const packet_client_t& client) {
            client.state() == packet_client_t::state_t::disconnected;
 }
 
+// After a change of the network, a line that leads nowhere still counts as connected for half a minute.
+bool is_alive(const packet_client_t& client) {
+    return !is_over(client) && !client.is_silent();
+}
+
 bool is_proxied(const relay_status_t& status) {
     return !status.current_method.is_empty() && !status.current_method.view().starts_with("direct");
 }
@@ -171,7 +176,7 @@ ref_ptr<direct_route_t> lines_t::to_address(const endpoint_t& address) {
     // The ports count: there may be several computers, or installations, behind one address.
     const auto found = std::ranges::find_if(direct_routes_, [&](const auto& entry) {
         return entry.address.is_set() && entry.address.to_string() == address.to_string() &&
-               !is_over(*entry.route) && !entry.route->is_silent(); // as after a change of the network
+               is_alive(*entry.route);
     });
     if (found != direct_routes_.end())
         return found->route;
@@ -190,7 +195,7 @@ ref_ptr<direct_route_t> lines_t::to_address(const endpoint_t& address) {
 
 lines_t::peer_line_t lines_t::to_peer(const blob_t& fingerprint) {
     const auto found = std::ranges::find_if(direct_routes_, [&](const auto& entry) {
-        return entry.race && entry.race->fingerprint() == fingerprint && !is_over(*entry.route);
+        return entry.race && entry.race->fingerprint() == fingerprint && is_alive(*entry.route);
     });
     if (found != direct_routes_.end())
         return {found->route, found->race};

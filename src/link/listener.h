@@ -8,8 +8,6 @@
 
 namespace vorlix {
 
-inline constexpr uint16_t usual_port = 7070; // at which computers listen
-
 // Takes connections at a port of this computer, for as long as it lives, on a fiber of its own.
 class listener_t {
 public:

@@ -63,6 +63,10 @@ protected:
                 });
             });
     }
+    static bool is_direct(const session_t& session) { // at both ends
+        return session.caller->remote().way == remote_t::way_t::direct &&
+               session.called->remote().way == remote_t::way_t::direct;
+    }
     static uint32_t number(const char* name, uint32_t usual) { // from the environment
         const char* const text = std::getenv(name);
         return text ? static_cast<uint32_t>(std::atoi(text)) : usual;
@@ -179,6 +183,41 @@ TEST_F(moving_connection, stays_where_the_direct_line_ends_right_behind_its_ackn
         send_text(*called, "hello");
         EXPECT_GT(next_by_relay().size(), 5u);
         EXPECT_EQ(called->remote().way, remote_t::way_t::relay);
+    });
+}
+
+// A line counts as connected for a while after nothing gets through any more.
+TEST_F(moving_connection, finds_a_new_line_where_the_old_one_leads_nowhere) {
+    run([](world_t& world) {
+        const session_t first = world.begin_session();
+        ASSERT_TRUE(comes_true([&] { return is_direct(first); }));
+        const auto port = [](const connection_t& connection) {
+            return std::to_string(connection.remote().address.first_port());
+        };
+        const std::string ports = "{ " + port(*first.caller) + ", " + port(*first.called) + " }";
+        const std::string cut =
+            "nft 'table ip cut { chain in { type filter hook input priority 0; tcp sport " + ports +
+            " tcp dport " + ports + " drop; }; }'";
+        ASSERT_EQ(std::system(cut.c_str()), 0);
+        send_text(*first.caller, "lost");
+        send_text(*first.called, "lost");
+        ASSERT_TRUE(comes_true([&] { return first.caller->is_silent() && first.called->is_silent(); }));
+
+        const session_t second = world.begin_session();
+        EXPECT_TRUE(comes_true([&] { return is_direct(second); }));
+        EXPECT_EQ(std::system("nft delete table ip cut"), 0); // or the old line's end would take long
+    });
+}
+
+TEST_F(moving_connection, stays_with_the_relay_where_the_other_end_does_not_follow) {
+    run([](world_t& world) {
+        const session_t first = world.begin_session();
+        ASSERT_TRUE(comes_true([&] { return is_direct(first); }));
+        world.bob.computer.set("kl.vorlix.relay_only", "true");
+        const session_t second = world.begin_session(); // whose caller takes the line that is there
+        send_text(*second.caller, "hello");
+        EXPECT_EQ(receive_text(*second.called), "hello");
+        EXPECT_EQ(second.called->remote().way, remote_t::way_t::relay);
     });
 }
 

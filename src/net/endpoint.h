@@ -12,6 +12,8 @@
 
 namespace vorlix {
 
+inline constexpr uint16_t usual_port = 7070; // at which computers listen
+
 enum class endpoint_kind_t : uint32_t { none, alias, id, ipv4, host };
 
 // How users, settings and records name another computer:

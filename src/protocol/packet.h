@@ -53,11 +53,9 @@ public:
     void read_body(byte_reader_t& reader); // raises invalid_revision_t
 
     // Some records carry the number that they have in their stream. A class that does names the field that
-    // holds it, and overrides the count when several records share one number.
+    // holds it.
     uint32_t sub_id() const;
     void set_sub_id(uint8_t id);
-    bool has_sub_id() const { return sub_id() != no_sub_id; }
-    virtual uint32_t sub_id_count() const { return has_sub_id() ? 1 : no_sub_id; }
 
 protected:
     explicit packet_t(const packet_info_t& info);

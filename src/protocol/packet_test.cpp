@@ -238,15 +238,11 @@ TEST(packet, may_carry_its_number_in_a_stream) {
     file_operation_t operation;
     operation.set_sub_id(200);
     EXPECT_EQ(operation.sub_id(), 200u);
-    EXPECT_EQ(operation.sub_id_count(), 1u);
-    EXPECT_TRUE(operation.has_sub_id());
     EXPECT_TRUE(written(operation).starts_with("28c8"));
 
     command_t command;
     command.set_sub_id(200);
     EXPECT_EQ(command.sub_id(), UINT32_MAX);
-    EXPECT_EQ(command.sub_id_count(), UINT32_MAX);
-    EXPECT_FALSE(command.has_sub_id());
 }
 
 TEST(packet, is_known_by_its_class_alone) {

@@ -19,12 +19,11 @@ bool is_same(const roster_item_t& a, const roster_item_t& b) {
 }
 
 roster_item_t item_for(const endpoint_t& address, uint32_t id) {
-    constexpr uint16_t usual_port = 7070;
     roster_item_t item;
     item.alias = address.alias();
     item.cid = address.kind() == endpoint_kind_t::alias ? id : address.id();
     if (address.is_network()) {
-        const bool is_usual = address.ports().size() == 1 && address.first_port() == usual_port;
+        const bool is_usual = address.ports().size() == 1 && address.first_port() == vorlix::usual_port;
         item.address = is_usual ? address.host_text() : address.to_string();
     }
     return item;

@@ -1,5 +1,7 @@
 #include "roster/session_comments.h"
 
+#include <map>
+
 #include "relay/packets/services.h"
 
 namespace app {
@@ -39,25 +41,34 @@ session_comments_t::session_comments_t(service_process_t& process, ipc_record_ta
 }
 
 void session_comments_t::run() {
-    uint32_t waiting = 0;
+    struct waiting_t {
+        ref_ptr<vorlix::tagged_value_request_t> request;
+        bool is_sent_again;
+    };
+    std::map<uint32_t, waiting_t> waiting; // by the request's number
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const comment = msg_cast<comment_msg_t>(*message)) {
-            if (waiting >= max_waiting) {
+            if (waiting.size() >= max_waiting) {
                 log_write_l4(log_, "one is lost: too many wait");
                 continue;
             }
-            ++waiting;
             const auto request = make_ref<vorlix::tagged_value_request_t>();
             request->kind = vorlix::tagged_value_request_t::set_comment;
             request->second = comment->session;
             request->text = comment->text;
-            relay_->post_request(request);
+            waiting[relay_->post_request(request)] = {request, false};
         } else if (const auto* const error =
                        msg_cast<vorlix_client::request_error_msg_t>(*message, *relay_)) {
-            --waiting;
-            log_write_l4(log_, "one is lost: %S", error->result.to_string());
-        } else if (msg_cast<vorlix_client::request_success_msg_t>(*message, *relay_)) {
-            --waiting;
+            // What has ended the session often ends this line, too, and is noticed here a little later. Once
+            // more is enough: a relay may hang up because of the comment.
+            const auto lost = waiting.extract(error->id);
+            if (lost && !lost.mapped().is_sent_again)
+                waiting[relay_->post_request(lost.mapped().request)] = {lost.mapped().request, true};
+            else
+                log_write_l4(log_, "one is lost: %S", error->result.to_string());
+        } else if (const auto* const success =
+                       msg_cast<vorlix_client::request_success_msg_t>(*message, *relay_)) {
+            waiting.erase(success->id);
         }
     }
 }

@@ -45,7 +45,7 @@ void client_event_reporter_t::report(vorlix::vorlix_client& relay, const ipc::cl
     constexpr uint32_t of_messages = 2;
     if (relay.state() != vorlix::vorlix_client::state_t::connected)
         return;
-    const uint64_t now = wall_clock_us();
+    const uint64_t now = monotonic_ms();
     if (event.event == event_shown && (shown_.size() < max_channels || shown_.contains(event.channel)))
         shown_[event.channel] = now;
     const auto shown = shown_.find(event.channel);
@@ -53,7 +53,7 @@ void client_event_reporter_t::report(vorlix::vorlix_client& relay, const ipc::cl
         log_write_l5(log_, "channel %u was never shown", event.channel);
     const auto packet = make_ref<vorlix::client_event_packet_t>();
     packet->kind = of_messages;
-    packet->text = client_event_text(event, shown == shown_.end() ? 0 : (now - shown->second) / 1000);
+    packet->text = client_event_text(event, shown == shown_.end() ? 0 : now - shown->second);
     log_write_l7(log_, "%S", packet->text);
     (void)relay.queue_packet(packet);
 }

@@ -19,7 +19,7 @@ public:
 
 private:
     const log_source_t log_{"client events"};
-    std::map<uint32_t, uint64_t> shown_; // when, in microseconds since 1970, by the channel
+    std::map<uint32_t, uint64_t> shown_; // when, by monotonic_ms(), by the channel
 };
 
 } // namespace app

@@ -94,6 +94,15 @@ TEST(a_message, of_the_relay_is_kept_only_as_it_can_be_stored) {
     EXPECT_THROW(msg_channel_t::from_answer(101, answer, 1), invalid_argument_exception_t);
 }
 
+TEST(a_message, lives_no_longer_when_the_clock_is_set_back) {
+    constexpr uint64_t day_us = 24 * 3600 * second_us;
+    msg_channel_t made;
+    made.expiry = 100 * day_us;
+    EXPECT_TRUE(made.is_expired(100 * day_us));
+    EXPECT_FALSE(made.is_expired(93 * day_us));
+    EXPECT_TRUE(made.is_expired(60 * day_us));
+}
+
 TEST(a_client_event, is_a_line_of_json_whatever_its_texts) {
     ipc::client_event_t event;
     event.channel = 5;

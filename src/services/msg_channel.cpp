@@ -74,6 +74,10 @@ bool msg_channel_t::is_complete() const {
     return false;
 }
 
+bool msg_channel_t::is_expired(uint64_t now_us) const {
+    return now_us >= expiry || expiry - now_us > 2 * msg_lifetime_us(UINT32_MAX); // none lives that long
+}
+
 string_t msg_channel_t::to_text() const {
     string_t line = string_format("%u,", channel);
     append(line, id, name);

@@ -32,8 +32,8 @@ struct msg_channel_t {
     string_t attributes;            // "key=value,key=value": those that mean nothing here
     blob_t picture;                 // not in the text form
 
-    bool is_complete() const; // so that it can be shown
-    bool is_expired(uint64_t now_us) const { return now_us >= expiry; }
+    bool is_complete() const;               // so that it can be shown
+    bool is_expired(uint64_t now_us) const; // also where the clock was weeks ahead when it came
     bool is_reported(event_t event) const { return report_flags >> static_cast<uint32_t>(event) & 1; }
     friend bool operator==(const msg_channel_t&, const msg_channel_t&) = default;
 

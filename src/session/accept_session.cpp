@@ -198,10 +198,7 @@ void accept_session_t::on_restored(const ref_ptr<local::permissions_t>& permissi
 void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
     {
         const std::lock_guard guard(mutex_);
-        route_ = route;
-        status_.is_direct = route->is_direct;
-        status_.cipher = route->cipher;
-        status_.fingerprint = route->fingerprint;
+        status_.route = route;
         const auto own = surroundings_.settings.read("kl.vorlix.fpr");
         is_own_screen_ = own && !own->text.is_empty() && own->text == route->fingerprint;
         update_permissions();
@@ -215,11 +212,6 @@ void accept_session_t::on_line(const ref_ptr<local::line_t>& line) {
     screen_.set_line_full(line->is_full);
     if (room_.exchange(line->room) != line->room)
         features_.on_line_changed();
-}
-
-ref_ptr<local::route_t> accept_session_t::route() const {
-    const std::lock_guard guard(mutex_);
-    return route_;
 }
 
 peer::feature_state_t accept_session_t::permission_state(permission_id_t permission) const {

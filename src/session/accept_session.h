@@ -41,9 +41,7 @@ struct accept_status_t {
     bool can_switch_back = false; // he was seen before: see ask_switch_back()
     uint64_t start_ms = 0;        // when he came in, by monotonic_ms()
 
-    bool is_direct = false;
-    string_t cipher;
-    string_t fingerprint;
+    ref_ptr<local::route_t> route; // null until it is known
 
     permission_profile_t profile;    // in force
     bool is_profile_changed = false; // it grants something else than under its name
@@ -84,7 +82,6 @@ public:
     ~accept_session_t(); // ends it
 
     accept_status_t status() const;
-    session_channel_t::counters_t traffic() const { return peer_.counters(); }
     template <class T>
     T* find() const { // a feature of this session; null where there is none
         return features_.find<T>();
@@ -105,7 +102,7 @@ private:
     peer_choices_t& choices() override { return choices_; }
     local::person_t peer_identity() const override { return status().viewer; }
     peer::version_record_t peer_program() const override { return status().program; }
-    ref_ptr<local::route_t> route() const override;
+    ref_ptr<local::route_t> route() const override { return status().route; }
     void send(const peer::record_t& record, uint8_t key) override {
         peer_.send(record, record.channel(), key);
     }
@@ -164,7 +161,6 @@ private:
 
     mutable std::mutex mutex_; // guards what follows
     accept_status_t status_;
-    ref_ptr<local::route_t> route_;
     uint32_t service_rights_ = 0; // a bit for each right that the service has a feature for
     permission_profiles_t profiles_;
     std::optional<permission_profile_t> previous_; // what he had the last time

@@ -172,6 +172,27 @@ TEST_F(accept_session, lets_nobody_shut_himself_out) {
     }
 }
 
+// His work is still to be seen there, and the lock takes its time.
+TEST_F(accept_session, leaves_no_private_desktop_to_be_seen_before_it_is_locked) {
+    const scratch_dir_t folder;
+    const string_t seen = folder / "seen", command = folder / "xscreensaver-command";
+    write_file(command, string_format("#!/bin/sh\nsleep 0.5\nxrandr --verbose >%S\n", seen).c_str());
+    chmod(command.c_str(), 0755);
+    setenv("PATH", (folder.path() + ":" + std::getenv("PATH")).c_str(), 1);
+    setenv("XDG_CURRENT_DESKTOP", "XFCE", 1);
+    const test_desktop_t desktop({800, 600}, server_t::monitors);
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    viewer->command(command_t::privacy, 1);
+    ASSERT_TRUE(eventually([&] { return is_dark(desktop); }));
+    host.desktop.lock();
+    host.decide([](accept_session_t& session) { session.end(); });
+    EXPECT_TRUE(eventually([&] { return !is_dark(desktop); }));
+    EXPECT_NE(read_file(seen).find("Brightness: 0"), std::string::npos);
+}
+
 // A viewer may fit the screen to his view. Its user has it back when all have gone, though the backend stays.
 TEST_F(accept_session, gives_the_screen_its_size_back) {
     const test_desktop_t desktop({1280, 1024}, server_t::monitors);
@@ -192,6 +213,25 @@ TEST_F(accept_session, gives_the_screen_its_size_back) {
     ASSERT_TRUE(told);
     EXPECT_EQ(told->command, static_cast<uint8_t>(command_t::fit_mode));
     host.end_sessions();
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
+}
+
+// He has turned to another one since then.
+TEST_F(accept_session, gives_each_monitor_its_size_back) {
+    test_desktop_t desktop({1280, 1024}, server_t::monitors);
+    desktop.connect_monitor("DUMMY1", {"800x600"});
+    desktop.set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0");
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    const auto size = [&] { return host.desktop.screen.layout().at(0)->rect.extent(); };
+    viewer->command(command_t::fit_mode, 800 << 16 | 600);
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(800, 600); })) << size().width;
+    peer::monitor_choice_t other;
+    other.index = 1;
+    viewer->send(other);
+    viewer->command(command_t::reset_mode, 0);
     EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
 }
 

@@ -10,6 +10,7 @@
 #include "base/errors/result.h"
 #include "base/files/directories.h"
 #include "base/files/file.h"
+#include "base/files/owner_rights.h"
 #include "base/text/display_text.h"
 #include "base/threads/waitable.h"
 
@@ -56,7 +57,8 @@ string_t peer_text(char_view_t peer) {
 
 } // namespace
 
-// The system appends each write as a whole, so the file needs no lock, which any user could hold.
+// The system appends each write as a whole, so the file needs no lock, which any user could hold. It may be a
+// link, as to a folder for logs.
 void write_connection_trace(bool is_system_wide, char_view_t peer, uint32_t peer_id,
                             connection_trace_kind kind, bool is_incoming) {
     static const log_source_t log("connection trace");
@@ -70,7 +72,8 @@ void write_connection_trace(bool is_system_wide, char_view_t peer, uint32_t peer
     const string_t path = is_system_wide ? system_config_path("", name) : user_config_path("", name);
     if (path.is_empty())
         return;
-    const fd_handle_t file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOFOLLOW, 0644));
+    const owner_rights_t rights(path);
+    const fd_handle_t file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK, 0644));
     if (!file.is_valid() || write_fully(file.fd(), bytes_of(line)) < line.length())
         log_write_l5(log, "%S: %S", path, errno_to_result(errno).to_string());
 }

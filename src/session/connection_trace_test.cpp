@@ -1,6 +1,7 @@
 #include "session/connection_trace.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <thread>
 #include <vector>
@@ -52,6 +53,13 @@ TEST(connection_trace, has_one_line_for_each_event) {
         expected += c.before + time + "    " + c.after + "\r\n";
         EXPECT_EQ(all, expected);
     }
+}
+
+TEST(connection_trace, goes_where_an_administrator_has_linked_it) {
+    const test_installation_t installation;
+    ASSERT_EQ(symlink("log.txt", system_config_path("", "connection_trace.txt").c_str()), 0);
+    write_connection_trace(true, "1234567", 7, connection_trace_kind::user, true);
+    EXPECT_TRUE(installation.read("log.txt").ends_with("1234567    7\r\n"));
 }
 
 TEST(connection_trace, keeps_lines_whole_that_are_written_at_once) {

@@ -390,9 +390,10 @@ void host_end_t::on_screen_changed() {
     const auto now = screen_here(process_);
     if (!process_.is_system_wide())
         return;
-    if (is_in_)
-        session_.rights().set_granter_at_screen(now && now->user_id == session_.rights().granted_by(),
-                                                {this, &host_end_t::tell_rights});
+    if (is_in_) { // who comes back while another one is asked has to agree anew, before anything goes on
+        const bool is_granter = admitted_ && now && now->user_id == session_.rights().granted_by();
+        session_.rights().set_granter_at_screen(is_granter, {this, &host_end_t::tell_rights});
+    }
     if (!now || !session_.local() || now->number == screen_->number)
         return;
     log_write_l6(log_, "somebody else has come to the screen");

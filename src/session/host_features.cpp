@@ -3,9 +3,7 @@
 #include <memory>
 #include <mutex>
 
-#include "base/errors/log.h"
 #include "desktop/login_manager.h"
-#include "desktop/screen_lock.h"
 #include "feature/shared_desktop.h"
 
 namespace app {
@@ -59,8 +57,7 @@ public:
         bool wants_lock = false; // one who has gone
     };
     lock_t(feature_session_t& session, std::shared_ptr<viewers_t> viewers)
-        : session_feature_t({permission_id_t::lock_desk}), session_(session),
-          bus_(session.process().desktop->bus), viewers_(std::move(viewers)) {}
+        : session_feature_t({permission_id_t::lock_desk}), session_(session), viewers_(std::move(viewers)) {}
 
     void set_active(bool on) override { is_wanted_ = on; }
     void on_stage(stage_t stage, result_t reason) override {
@@ -69,11 +66,7 @@ public:
             const std::lock_guard guard(viewers_->mutex);
             ++viewers_->count;
         } else if (stage == stage_t::ended && std::exchange(is_counted_, false) && leaves(reason)) {
-            lock_screen(bus_, [](bool is_locked) {
-                static const log_source_t log("screen lock");
-                if (!is_locked)
-                    log_write_l5(log, "the screen stays open");
-            });
+            session_.process().desktop->lock();
         }
     }
 
@@ -89,7 +82,6 @@ private:
     }
 
     feature_session_t& session_;
-    bus_thread_t& bus_;
     const std::shared_ptr<viewers_t> viewers_;
     bool is_counted_ = false;
     bool is_wanted_ = false;

@@ -43,21 +43,12 @@ struct managed_settings_taken_t : packet_class_t<managed_settings_taken_t, 99, 0
     void fields(record_io_t&) override {}
 };
 
-// A process wants to know how the service is connected, or no longer. Frontends are told without asking.
-struct watch_network_t : packet_class_t<watch_network_t, 89, 0> {
-    bool is_on = true;
-
-    void fields(record_io_t& io) override { io.boolean(is_on); }
-};
-// The answer, at once and after each change.
+// How the service is connected, for frontends: at once, and after each change.
 struct network_state_t : packet_class_t<network_state_t, 89, 0> {
     vorlix::relay_status_t relay;
     uint16_t port = 0; // at which other computers can call this one; 0 for none
 
     void fields(record_io_t& io) override { io.record(relay).u16(port); }
-};
-struct reconnect_t : packet_class_t<reconnect_t, 22, 0> { // to the relay, at once
-    void fields(record_io_t&) override {}
 };
 
 // For the relay network.

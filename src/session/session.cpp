@@ -5,6 +5,7 @@
 
 #include "base/system/clocks.h"
 #include "base/text/utf8.h"
+#include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "security/account_info.h"
 #include "session/usage_events.h"
@@ -16,8 +17,6 @@ using peer::capability_t;
 using peer::notice_kind_t;
 
 namespace {
-
-constexpr uint16_t usual_port = 7070; // at which computers listen
 
 // The token with which the viewer comes back ends after that time.
 constexpr uint64_t restart_patience_ms = 30 * 60 * 1000;
@@ -64,7 +63,7 @@ typed_address_t::typed_address_t(char_view_t typed) {
     text = plain;
     if (endpoint_parse(char_view_t(plain).substr(0, plain.find('/')), endpoint) && endpoint.is_network() &&
         endpoint.ports().empty())
-        endpoint.add_port(usual_port);
+        endpoint.add_port(vorlix::usual_port);
 }
 
 // One for each attempt to reach the other computer, or a recording.
@@ -273,12 +272,7 @@ void session_t::finish(const link_t* from, result_t result) {
 
     if (result == tramix_restarting)
         back_until_ms_ = monotonic_ms() + restart_patience_ms;
-    const bool comes_back = monotonic_ms() < back_until_ms_ && login_.has_restart_token();
-    {
-        const std::lock_guard guard(mutex_);
-        is_coming_back_ = comes_back;
-    }
-    if (comes_back) {
+    if (monotonic_ms() < back_until_ms_ && login_.has_restart_token()) {
         next_attempt_.start_once(attempt_pause_us);
         return set_state(connection_state_t::restarting, tramix_restarting);
     }
@@ -294,7 +288,7 @@ void session_t::set_state(connection_state_t state, result_t reason) {
     using enum connection_state_t;
     const std::lock_guard guard(mutex_); // the window hears of them in this order
     // Each attempt to come back looks like any other, but the user has a dialog already.
-    if (is_coming_back_ && state == connecting)
+    if (state_ == restarting && state == connecting)
         return;
     // The user over there may let him in before the login has got that far here.
     if (start_ms_ && (state == connecting || state == waiting_for_user))
@@ -303,8 +297,8 @@ void session_t::set_state(connection_state_t state, result_t reason) {
     if (state == waiting_for_image && !peer::has_channel(channel_mask_, peer::session_channel_bit_t::tramix))
         state = running;
     state_ = state;
-    cover_ = cover_t::nothing;
-    tell_window([state, reason](session_window_t& window) {
+    tell_window([this, state, reason](session_window_t& window) {
+        cover_ = cover_t::nothing;
         if (state == closed && reason == tramix_switched_sides)
             window.close();
         else
@@ -392,7 +386,8 @@ void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
     back_until_ms_ = 0; // the token, if there was one, has been refused
     {
         const std::lock_guard guard(mutex_);
-        is_coming_back_ = false;
+        if (state_ == connection_state_t::restarting)
+            state_ = connection_state_t::connecting; // like any other call
     }
     if (!question->salts.is_empty() && !typed_address_t(call_.address).never_asks) {
         return ask([may_remember = question->may_remember, flags = question->flags](
@@ -408,20 +403,27 @@ void session_t::answer_login(const ref_ptr<local::login_question_t>& question) {
     finish(current.get(), result);
 }
 
+// On the thread that also ends the session: an answer that comes after its end changes nothing.
 void session_t::submit_password(const string_t& password, bool remember) {
-    set_state(connection_state_t::connecting);
     control_.post([this, password, remember] {
-        if (const auto current = current_link())
-            current->service.send(*login_.answer(password, remember));
+        const auto current = current_link();
+        if (!current)
+            return;
+        set_state(connection_state_t::connecting);
+        current->service.send(*login_.answer(password, remember));
     });
 }
 
 void session_t::submit_two_factor_code(const string_t& code) {
-    set_state(connection_state_t::connecting);
-    local::code_answer_t answer;
-    answer.code = code;
-    if (const auto current = current_link())
+    control_.post([this, code] {
+        const auto current = current_link();
+        if (!current)
+            return;
+        set_state(connection_state_t::connecting);
+        local::code_answer_t answer;
+        answer.code = code;
         current->service.send(answer);
+    });
 }
 
 void session_t::on_start(const local::session_start_t& start) {
@@ -432,7 +434,6 @@ void session_t::on_start(const local::session_start_t& start) {
         program_ = start.program;
         channel_mask_ = start.channel_mask;
         start_ms_ = monotonic_ms();
-        is_coming_back_ = false;
         permissions_ = permission_map_t<peer::feature_state_t>();
         permissions_[permission_id_t::restart].set_allowed(true); // unless the host says otherwise
     }
@@ -459,17 +460,24 @@ void session_t::on_recording(const recording_header_t& film) {
 }
 
 void session_t::show_notice(const session_notice_t& notice) {
-    const std::lock_guard guard(mutex_); // the window hears of them in this order, as of states
-    cover_ = notice.kind == session_notice_t::passes ? cover_t::nothing : cover_t::notice;
-    tell_window([notice](session_window_t& window) { window.show_notice(notice); });
+    tell_window([this, notice](session_window_t& window) {
+        cover_ = notice.kind == session_notice_t::passes ? cover_t::nothing : cover_t::notice;
+        window.show_notice(notice);
+    });
 }
 
 void session_t::on_notice(const local::notice_t& notice) {
     switch (notice.kind) {
-    case notice_kind_t::display_restarts:
+    case notice_kind_t::display_restarts: {
         ui_.post([this] { input_->release(); });
-        return show_notice(notice.flags & peer::notice_t::waits_for_user ? waits_for_consent
-                                                                         : display_restarts);
+        const bool waits_for_user = notice.flags & peer::notice_t::waits_for_user;
+        // With other systems, the user there may only be asked for more rights.
+        const elevation_t* const elevation = find<elevation_t>();
+        const bool is_there = waits_for_user && elevation && elevation->can();
+        if (auto* const chat = find<chat_t>(); chat && !is_there)
+            chat->pause();
+        return show_notice(waits_for_user ? waits_for_consent : display_restarts);
+    }
     case notice_kind_t::display_is_back:
         stop_features(); // until the new process there says what it allows: before, it would hear nothing
         tell_window([](session_window_t& window) { window.clear_pictures(); });
@@ -478,10 +486,10 @@ void session_t::on_notice(const local::notice_t& notice) {
         return ui_.post([this] { begin(false); });
     case notice_kind_t::switch_sides: { // the host doesn't want to: the question goes
         const std::lock_guard guard(mutex_);
-        if (cover_ == cover_t::nothing) // else something newer has taken its place
-            tell_window([state = state_](session_window_t& window) {
+        tell_window([this, state = state_](session_window_t& window) {
+            if (cover_ == cover_t::nothing) // else something newer has taken its place
                 window.show_connection_state(state, result_success);
-            });
+        });
         return;
     }
     case notice_kind_t::switch_back:
@@ -508,26 +516,22 @@ void session_t::on_notice(const local::notice_t& notice) {
 void session_t::on_line(const local::line_t& line) {
     if (room_.exchange(line.room) != line.room)
         features_->on_line_changed();
+    if (!std::exchange(is_line_full_, line.is_full) && !line.is_full)
+        return;
     // The picture stands still, and nobody knows yet whether it goes on: a cable may only be loose.
     const std::lock_guard guard(mutex_);
-    if (line.is_full && start_ms_ && cover_ == cover_t::nothing) {
-        cover_ = cover_t::silence;
-        tell_window([this](session_window_t& window) {
+    tell_window([this, is_full = line.is_full, state = state_](session_window_t& window) {
+        if (is_full && is_live() && cover_ == cover_t::nothing) {
             input_->release();
-            shows_silence_ = !window.is_covered();
-            if (shows_silence_)
-                return window.show_notice(display_restarts);
-            const std::lock_guard covered(mutex_);
-            if (cover_ == cover_t::silence)
-                cover_ = cover_t::nothing;
-        });
-    } else if (!line.is_full && cover_ == cover_t::silence) {
-        cover_ = cover_t::nothing;
-        tell_window([this, state = state_](session_window_t& window) {
-            if (shows_silence_)
-                window.show_connection_state(state, result_success);
-        });
-    }
+            if (window.is_covered()) // by a dialog that the user has opened, which stays
+                return;
+            cover_ = cover_t::silence;
+            window.show_notice(display_restarts);
+        } else if (!is_full && cover_ == cover_t::silence) {
+            cover_ = cover_t::nothing;
+            window.show_connection_state(state, result_success);
+        }
+    });
 }
 
 // --- What the host's backend says
@@ -710,10 +714,6 @@ bool session_t::is_live() const {
 uint64_t session_t::elapsed_ms() const {
     const uint64_t start = locked(start_ms_);
     return start ? monotonic_ms() - start : 0;
-}
-session_channel_t::counters_t session_t::traffic() const {
-    const auto current = current_link();
-    return current ? current->peer.counters() : session_channel_t::counters_t();
 }
 peer::feature_state_t session_t::permission_state(permission_id_t permission) const {
     return locked(permissions_)[permission];

@@ -86,7 +86,6 @@ public:
     connection_state_t state() const;
     bool is_live() const;        // the user is in
     uint64_t elapsed_ms() const; // since then
-    session_channel_t::counters_t traffic() const;
 
     // What he may do there.
     peer::feature_state_t permission_state(permission_id_t permission) const override;
@@ -184,9 +183,6 @@ private:
     mutable std::mutex mutex_; // guards what follows, and is never held while calling out
     std::shared_ptr<link_t> link_;
     connection_state_t state_ = connection_state_t::connecting;
-    bool is_coming_back_ = false; // the other computer restarts
-    // What stands in front of the screen until the next state.
-    enum class cover_t { nothing, notice, silence } cover_ = cover_t::nothing;
     local::person_t host_;
     peer::version_record_t program_;
     ref_ptr<local::route_t> route_;
@@ -200,8 +196,10 @@ private:
     // it, behind all that was posted between them.
     std::atomic<uint32_t> updates_ = 0, checks_ = 0;
 
-    // Only for the strand. The host has said that it can't show its screen: it could go on for ever, and each
-    // time a dialog is made.
+    // Only for the strand
+    bool is_line_full_ = false; // as last told
+    // The host has said that it can't show its screen: it could go on for ever, and each time a dialog is
+    // made.
     bool lacks_screen_ = false;
 
     // Only for the control thread
@@ -212,8 +210,9 @@ private:
     posix_timer_t next_attempt_;
 
     // Only for the windows' thread
-    bool has_begun_ = false;     // the settings are those for the other computer
-    bool shows_silence_ = false; // of the line. A dialog that the user has opened stays in its place
+    bool has_begun_ = false; // the settings are those for the other computer
+    // What stands in front of the screen until the next state.
+    enum class cover_t { nothing, notice, silence } cover_ = cover_t::nothing;
     peer_choices_t choices_;
     peer_settings_t settings_{choices_};
     std::optional<bool> follows_pointer_;        // as last seen

@@ -2,6 +2,9 @@
 
 #include <xkbcommon/xkbcommon-keysyms.h>
 
+#include <array>
+
+#include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "feature/test_feature_session.h"
 #include "session/test_viewer_session.h"
@@ -85,6 +88,23 @@ TEST_F(viewer_session, tells_when_the_line_is_silent) {
     EXPECT_TRUE(window.all().ends_with(no_screen + "\nstate 6\n")) << window.all();
 }
 
+// The login has timed out while he typed, and the window is still to hear of it.
+TEST_F(viewer_session, stays_closed_whatever_is_answered_too_late) {
+    ASSERT_TRUE(host->hears("call"));
+    local::login_question_t question;
+    question.salts = blob_t(std::array<uint8_t, 16>{});
+    host->tell(question);
+    ASSERT_TRUE(window.hears("password"));
+    with_session([&](session_t& session) {
+        host->tell(local::end_t(tramix_rejected));
+        ASSERT_TRUE(eventually([&] { return session.state() == connection_state_t::closed; }));
+        session.submit_password("secret", false);
+        session.submit_two_factor_code("123456");
+    });
+    on_ui([] {}); // behind all that the window is told
+    EXPECT_TRUE(window.all().ends_with("password\nstate 6\n")) << window.all();
+}
+
 // As after another system has asked for an administrator on a screen of its own.
 TEST_F(viewer_session, shows_the_screen_when_it_can_be_seen_again) {
     host->let_in(peer::own_version_record(), {});
@@ -128,6 +148,30 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
         session.request_permission(text, true);
         EXPECT_EQ(clipboard.choice(text), true);
     });
+}
+
+class viewer_who_writes : public viewer_test_t {
+protected:
+    viewer_who_writes()
+        : viewer_test_t(
+              {[](feature_session_t& session) { return std::make_unique<chat_t>(session, texts); }}) {}
+
+private:
+    static inline const translations_t texts{"en"};
+};
+
+// He would read among his own words what nobody has got. The next user there may take minutes to answer.
+TEST_F(viewer_who_writes, keeps_his_words_while_nobody_is_there) {
+    host->let_in(peer::own_version_record(), {permission_id_t::input});
+    ASSERT_TRUE(window.hears("state 4"));
+    EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
+    host->tell(peer::notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
+    ASSERT_TRUE(window.hears("notice kl.dlg.elevation.wait_for_auth.title"));
+    EXPECT_FALSE(ask(&chat_t::can_send));
+    host->tell(peer::notice_kind_t::display_is_back);
+    ASSERT_TRUE(host->hears("notice 4 /")); // go on
+    host->set_permission(permission_id_t::input, true);
+    EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
 }
 
 class viewer_who_records : public viewer_test_t {

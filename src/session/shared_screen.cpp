@@ -105,10 +105,13 @@ void shared_screen_t::choose_monitor(uint32_t index) {
 }
 
 bool shared_screen_t::fit_mode(extent_t size) {
-    return desktop_.screen.fit_mode(sender_.monitor().name, size);
+    const string_t monitor = sender_.monitor().name;
+    fitted_.insert(monitor);
+    return desktop_.screen.fit_mode(monitor, size);
 }
 
 bool shared_screen_t::restore_mode() {
+    std::erase_if(fitted_, [this](const string_t& other) { return desktop_.screen.restore_mode(other); });
     return desktop_.screen.restore_mode(sender_.monitor().name);
 }
 

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <set>
 
 #include "base/names.h"
 #include "display/link_quality_tuner.h"
@@ -37,10 +38,12 @@ public:
     // What the viewer wants of the picture. False for a command that isn't about it.
     bool on_command(peer::session_command_t command, int32_t argument);
     void choose_monitor(uint32_t index);
-    rect_t monitor() const { return sender_.monitor().rect; } // that he sees
-    bool fit_mode(extent_t size);                             // see screen_t
-    bool restore_mode();
+    rect_t monitor() const { return sender_.monitor().rect; }     // that he sees
     void set_shown(uint8_t number) { sender_.set_shown(number); } // by the viewer
+
+    // These two on one thread: see screen_t.
+    bool fit_mode(extent_t size);
+    bool restore_mode(); // of each monitor that he has fitted: by now he may see another one
 
     // The line
     void set_line_full(bool on) { sender_.set_line_full(on); }
@@ -65,7 +68,8 @@ private:
     std::atomic<desktop_state_watch_t::pointer_mode_t> pointer_mode_ =
         desktop_state_watch_t::pointer_mode_t::never;
     std::atomic<bool> has_started_ = false;
-    bool was_idle_ = true; // only for "x11"
+    bool was_idle_ = true;      // only for "x11"
+    std::set<string_t> fitted_; // the names of the monitors that he has fitted
     screen_sender_t sender_;
     input_receiver_t input_;
     link_quality_tuner_t tuner_;

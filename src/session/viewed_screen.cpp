@@ -302,9 +302,6 @@ void viewed_screen_t::request_refresh() {
 bool viewed_screen_t::can_request_dimensions() const {
     return session_.peer_program().capabilities.has(capability_t::request_vp_dimensions);
 }
-bool viewed_screen_t::can_reset_resolution() const {
-    return session_.peer_program().capabilities.has(capability_t::reset_vp_resolution);
-}
 bool viewed_screen_t::can_lossless() const {
     const uint64_t ram = system_total_ram();
     return session_.peer_program().capabilities.has(capability_t::lossless_codec) &&

@@ -45,7 +45,6 @@ public:
     void on_fragments(callable_t<void(const fragment_map_t&)> look);
 
     bool can_request_dimensions() const;
-    bool can_reset_resolution() const;
     bool can_lossless() const;
     bool adaptive_available() const;
 

@@ -4,6 +4,13 @@
 
 namespace app {
 
+// The service says nothing more of a VPN that ends with its session. The same call may come again.
+void session_chat_t::on_stage(stage_t stage, result_t reason) {
+    if (stage == stage_t::ended && std::exchange(has_vpn_, false))
+        add_notice(chat_entry_t::kind_t::vpn_stopped);
+    chat_t::on_stage(stage, reason);
+}
+
 void session_chat_t::on_vpn(const ref_ptr<local::vpn_news_t>& news) {
     if (news->kind == local::vpn_news_t::addresses) {
         here_ = ipv4_t(news->here);

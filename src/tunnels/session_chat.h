@@ -11,6 +11,7 @@ public:
     using chat_t::chat_t;
 
 private:
+    void on_stage(stage_t stage, result_t reason) override;
     std::vector<record_handler_t> service_handlers() override {
         return {record_handler<local::vpn_news_t>(this, &session_chat_t::on_vpn)};
     }

@@ -144,6 +144,8 @@ void running_script_t::start(const tunnel_script_t& script) {
     is_in_terminal_ = process_.is_set();
     if (!is_in_terminal_)
         process_ = process_start({.arguments = {path_}, .is_new_session = true, .ends_with_parent = true});
+    if (!process_.is_set())
+        (void)file_remove(path_);
 }
 
 running_script_t::~running_script_t() {

@@ -224,11 +224,15 @@ TEST(session_chat, tells_of_the_vpn) {
     using enum local::vpn_news_t::state_t;
     for (const auto state : {connecting, connected, connected, offline, connecting, failed})
         tell(state);
+    tell(connected);
+    static_cast<session_feature_t&>(chat).on_stage(session_feature_t::stage_t::ended, result_closed);
+    tell(connecting); // in the next session
     std::string said;
     uint64_t seen = 0;
     for (const auto& entry : chat.entries(seen))
         said += std::string(entry->text.view()) + "\n";
-    EXPECT_EQ(said, "VPN started (10.0.0.1, 10.0.0.2)\nVPN stopped\n");
+    const std::string one = "VPN started (10.0.0.1, 10.0.0.2)\nVPN stopped\n";
+    EXPECT_EQ(said, one + one);
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include <net/if.h>
 #include <netinet/in.h>
 #include <netpacket/packet.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include "base/errors/log.h"
 #include "base/system/program.h"
 #include "base/text/ascii.h"
+#include "base/threads/waitable.h"
 
 namespace base {
 
@@ -68,6 +70,50 @@ bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
     }
     out.swap(interfaces);
     return true;
+}
+
+ipv4_t own_network_address() {
+    // Nothing is sent: the kernel only chooses the way to an address that nobody has.
+    sockaddr_in there{};
+    there.sin_family = AF_INET;
+    there.sin_port = htons(9);
+    there.sin_addr.s_addr = htonl(ipv4_t(192, 0, 2, 1).value());
+    const fd_handle_t socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in here{};
+    socklen_t size = sizeof(here);
+    const bool has_way = connect(socket.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)) == 0 &&
+                         getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0;
+    const ipv4_t chosen = has_way ? ipv4_t(ntohl(here.sin_addr.s_addr)) : ipv4_t();
+
+    // It also leads through an interface without a cable. And without a way out of the local network, there
+    // may still be that.
+    list_t<network_interface_t> interfaces;
+    network_interfaces_enumerate(interfaces);
+    ipv4_t other;
+    bool is_unplugged = chosen.is_zero();
+    for (const network_interface_t& found : interfaces) {
+        if (found.address == chosen)
+            is_unplugged = !found.is_connected;
+        else if (found.is_connected && other.is_zero())
+            other = found.address;
+    }
+    return is_unplugged ? other : chosen;
+}
+
+bool has_ipv6_network() {
+    constexpr uint32_t up = IFF_UP | IFF_RUNNING;
+    ifaddrs* first = nullptr;
+    if (getifaddrs(&first) != 0)
+        return false;
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> entries(first, freeifaddrs);
+    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+        const bool is_there = entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6 &&
+                              (entry->ifa_flags & (up | IFF_LOOPBACK)) == up;
+        if (is_there &&
+            !IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6*>(entry->ifa_addr)->sin6_addr))
+            return true;
+    }
+    return false;
 }
 
 string_t host_name_short() {

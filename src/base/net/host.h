@@ -28,6 +28,10 @@ inline constexpr char vpn_interface_name[] = "kelvane";
 // system doesn't tell.
 bool network_interfaces_enumerate(list_t<network_interface_t>& out);
 
+// From which this computer calls others. Not set without a network.
+ipv4_t own_network_address();
+bool has_ipv6_network(); // some have nothing else, and lead to the relay all the same
+
 string_t host_name_short(); // up to the first "."
 
 // "my-pc@kl": the short name and the product's prefix, in lower case. The name is left out unless it is made

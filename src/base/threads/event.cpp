@@ -15,11 +15,7 @@ event_t::event_t() : wakeup_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
 }
 
 void event_t::signal() {
-    const std::lock_guard guard(mutex_);
-    for (const auto& listener : listeners_)
-        listener();
-    if (listeners_.empty())
-        eventfd_write(wakeup_.fd(), 1);
+    eventfd_write(wakeup_.fd(), 1);
 }
 
 bool event_t::reset() {
@@ -31,20 +27,6 @@ wait_result_t event_t::wait_for(uint32_t timeout_ms) {
     poller_t poller;
     poller.add(*this, poll_read);
     return poller.wait(timeout_ms);
-}
-
-void event_t::add_listener(callable_t<void()> listener) {
-    const std::lock_guard guard(mutex_);
-    if (reset())
-        listener();
-    listeners_.push_back(std::move(listener));
-}
-
-void event_t::remove_listener(const void* bound_object) {
-    const std::lock_guard guard(mutex_);
-    std::erase_if(listeners_, [bound_object](const callable_t<void()>& listener) {
-        return listener.bound_object() == bound_object;
-    });
 }
 
 } // namespace base

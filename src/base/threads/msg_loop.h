@@ -27,7 +27,6 @@ public:
     void stop();                  // returns when it has ended; what was posted before still runs
     bool is_running() const { return thread_.is_running(); }
     bool is_current() const override { return thread_.is_self(); }
-    int32_t set_priority(uint32_t kind) { return thread_.set_priority(kind); }
 
     // These four may be called on any thread; the change has been made on the loop's when they return, so a
     // watched object may go away right after its removal. The caller holds no lock.

@@ -32,24 +32,6 @@ TEST(event, wakes_its_waiter_once_for_any_number_of_signals) {
     other.join();
 }
 
-TEST(event, calls_its_listeners_instead_of_waking) {
-    event_t event;
-    int first = 0, second = 0;
-    event.signal();
-    event.add_listener({&first, [&] { ++first; }}); // gets the signal that nobody has taken
-    event.add_listener({&second, [&] { ++second; }});
-    event.signal();
-    event.signal();
-    EXPECT_EQ(event.wait_for(1), wait_result_t::timed_out);
-    event.remove_listener(&first);
-    event.signal();
-    event.remove_listener(&second);
-    event.signal();
-    EXPECT_EQ(event.wait(), wait_result_t::signalled);
-    EXPECT_EQ(first, 3);
-    EXPECT_EQ(second, 3);
-}
-
 TEST(poller, reports_what_is_ready_in_order) {
     auto [near, far] = socket_pair();
     event_t quiet, loud;

@@ -1,6 +1,5 @@
 #include "base/threads/thread.h"
 
-#include <pthread.h>
 #include <sys/prctl.h>
 #include <sys/sysinfo.h>
 #include <unistd.h>
@@ -53,13 +52,6 @@ void thread_t::join() {
 
 bool thread_t::is_self() const {
     return current_thread == this;
-}
-
-int32_t thread_t::set_priority(uint32_t kind) {
-    if (!thread_.joinable())
-        return ESRCH;
-    const sched_param priority = {.sched_priority = kind == 1 ? 1 : kind == 2 ? 10 : 0};
-    return pthread_setschedparam(thread_.native_handle(), kind == 2 ? SCHED_RR : SCHED_OTHER, &priority);
 }
 
 int32_t gettid() {

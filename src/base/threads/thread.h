@@ -24,10 +24,6 @@ public:
     bool is_running() const { return is_running_; }
     bool is_self() const; // whether the caller runs on it
 
-    // 1 asks for priority 1 under the normal policy, 2 for real time; all else is normal. Returns 0 or the
-    // system's error number.
-    int32_t set_priority(uint32_t kind);
-
 private:
     log_source_t log_{"thread"};
     callable_t<void()> entry_;

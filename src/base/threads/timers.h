@@ -37,7 +37,7 @@ private:
     const std::shared_ptr<state_t> state_;
 };
 
-// An event that is signalled when its time has come. A service (poll_service_t) does the work on a pool.
+// An event that is signalled when its time has come, for a loop that watches it.
 class timer_thread_t : public event_t {
 public:
     // Replaces an earlier deadline. 0 and 1 signal at once; any other delay is at least a millisecond, so

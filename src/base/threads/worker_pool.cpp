@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "base/errors/call_logged.h"
-#include "base/threads/msg_port.h"
 
 namespace base {
 
@@ -83,63 +82,6 @@ void worker_pool_t::workers_t::wake(bool /*was_empty*/) {
     std::any_of(workers_.rbegin(), workers_.rend(), [](const auto& worker) { return worker->wake_idle(); });
 }
 
-// An event whose signals go straight to the workers. Each wakes one, which runs the handlers of all services
-// that there are for the event. The control thread adds and removes them, while none runs.
-class worker_pool_t::served_event_t {
-public:
-    served_event_t(event_t& event, worker_pool_t& pool)
-        : event_(event), max_waiting_(pool.worker_count()), port_(pool.workers()) {}
-    ~served_event_t() { pause(); }
-
-    void add(const callable_t<void()>& handler) {
-        pause();
-        handlers_.push_back(handler);
-        go_on();
-    }
-
-    bool remove(const void* service) { // false for the last one, with which the whole object goes
-        pause();
-        std::erase_if(handlers_,
-                      [service](const auto& handler) { return handler.bound_object() == service; });
-        if (handlers_.empty())
-            return false;
-        go_on();
-        return true;
-    }
-
-private:
-    void pause() {
-        event_.remove_listener(this);
-        port_.close();
-        if (waiting_.exchange(0)) // the event keeps what nobody has handled
-            event_.signal();
-    }
-
-    void go_on() {
-        port_.open();
-        event_.add_listener(callable_t<void()>(this, &served_event_t::on_signal));
-    }
-
-    void on_signal() {
-        // One run for each worker is enough: they all begin later than this signal.
-        if (waiting_ == max_waiting_)
-            return;
-        ++waiting_;
-        port_.post([this] {
-            --waiting_;
-            for (const auto& handler : handlers_)
-                call_logged(log_, handler);
-        });
-    }
-
-    log_source_t log_{"service"};
-    event_t& event_;
-    const uint32_t max_waiting_;
-    std::atomic<uint32_t> waiting_ = 0; // runs that no worker has begun
-    std::vector<callable_t<void()>> handlers_;
-    msg_port_t port_;
-};
-
 worker_pool_t::worker_pool_t(uint32_t workers) : workers_(std::make_unique<workers_t>(workers)) {
     log_write_l6(log_, "a pool with %u workers", worker_count());
 }
@@ -152,14 +94,11 @@ void worker_pool_t::start() {
     if (is_running())
         return;
     workers_->start();
-    priority_worker_.start(string_format("wrk%u", worker_count()).c_str());
-    priority_worker_.set_priority(2);
     control_.start("ctrl"); // last, because it uses the others
 }
 
 void worker_pool_t::stop() {
     control_.stop();
-    priority_worker_.stop();
     workers_->stop();
 }
 
@@ -171,7 +110,7 @@ void worker_pool_t::call(callable_t<void()> call) {
 }
 
 bool worker_pool_t::call_wait(callable_t<void()> call) {
-    if (workers_->is_current() || priority_worker_.is_current())
+    if (workers_->is_current())
         log_write_l1(log_, "a worker waits for the control thread, which may be waiting for it");
     return control_.send(std::move(call));
 }
@@ -196,41 +135,6 @@ void worker_pool_t::broadcast(const callable_t<void()>& call, const callable_t<v
             if (--*left == 0 && done)
                 done();
         });
-    }
-}
-
-void worker_pool_t::watch_add(waitable_t& object, const callable_t<void()>& handler, served_by_t served_by) {
-    if (served_by == served_by_t::priority_worker) {
-        priority_worker_.watch_add(object, handler);
-    } else if (served_by == served_by_t::one_worker_once) {
-        worker_t& worker = *workers_->all().front();
-        const void* const service = handler.bound_object();
-        worker.watch_add(object, callable_t<void()>(service, [&worker, &object, service, handler] {
-                             worker.watch_remove(object, service);
-                             handler();
-                         }));
-    } else if (auto* event = dynamic_cast<event_t*>(&object)) {
-        auto& served = events_[event];
-        if (!served)
-            served = std::make_unique<served_event_t>(*event, *this);
-        served->add(handler);
-    } else {
-        for (const auto& worker : workers_->all())
-            worker->watch_add(object, handler);
-    }
-}
-
-void worker_pool_t::watch_remove(waitable_t& object, const void* service, served_by_t served_by) {
-    if (served_by == served_by_t::priority_worker) {
-        priority_worker_.watch_remove(object, service);
-    } else if (served_by == served_by_t::one_worker_once) {
-        workers_->all().front()->watch_remove(object, service);
-    } else if (const auto event = events_.find(&object); event != events_.end()) {
-        if (!event->second->remove(service))
-            events_.erase(event);
-    } else {
-        for (const auto& worker : workers_->all())
-            worker->watch_remove(object, service);
     }
 }
 

@@ -1,27 +1,18 @@
 #pragma once
 
-#include <map>
 #include <memory>
 
 #include "base/threads/msg_loop.h"
 
 namespace base {
 
-// Who runs the handler of a service.
-enum class served_by_t : uint8_t {
-    any_worker,      // one with nothing to do; several may run it at the same time
-    one_worker_once, // it runs once for each start of the service
-    priority_worker, // a thread of its own, in real time where the system permits it
-};
-
 // The threads on which a process works while its user interface stays free: one that controls, "ctrl", and
 // the workers "wrk0", "wrk1" and so on.
 //
 //   worker_pool_t pool;
 //   pool.start();
-//   pool.call([&] { channel.start(); });                       // on the control thread
-//   pool.workers().post([] { compress(); });                   // on a worker
-//   poll_service_t reader(pool, received, [this] { read(); }); // on a worker, for each signal of an event
+//   pool.call([&] { channel.start(); });     // on the control thread
+//   pool.workers().post([] { compress(); }); // on a worker
 //
 // Services (service.h) start and stop on the control thread. An object that may go away before its calls have
 // run posts them through a msg_port_t, whose target is executor() or workers().
@@ -52,22 +43,13 @@ public:
     // Runs a call once on every worker, and `done` on the last of them.
     void broadcast(const callable_t<void()>& call, const callable_t<void()>& done = {});
 
-    // What a poll_service_t does when it starts and stops, on the control thread. The handler is bound to the
-    // service, by which it is removed; then it doesn't run any more.
-    void watch_add(waitable_t& object, const callable_t<void()>& handler, served_by_t served_by);
-    void watch_remove(waitable_t& object, const void* service, served_by_t served_by);
-
 private:
     class worker_t;
     class workers_t;
-    class served_event_t;
 
     log_source_t log_{"worker pool"};
     const std::unique_ptr<workers_t> workers_;
-    msg_loop_t priority_worker_;
     msg_loop_t control_;
-    // Touched by the control thread only.
-    std::map<const waitable_t*, std::unique_ptr<served_event_t>> events_;
 };
 
 } // namespace base

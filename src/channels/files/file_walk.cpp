@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <cerrno>
 
 namespace app {
 
@@ -79,9 +80,10 @@ bool walk_files(const fd_handle_t& base, std::vector<std::string> names, links_t
             continue;
         }
         if (fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
-            if (levels.size() == 1 && !tell_unreadable(path))
+            const bool is_removed = errno == ENOENT && levels.size() > 1; // by others, just now
+            if (!is_removed && !tell_unreadable(path))
                 return false;
-            continue; // somebody has just removed it
+            continue;
         }
         if (S_ISLNK(status.st_mode) && links == links_t::follow) {
             struct stat target = {};

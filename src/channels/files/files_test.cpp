@@ -3,6 +3,8 @@
 
 #include <csignal>
 
+#include "base/files/owner_rights.h"
+#include "channels/files/file_walk.h"
 #include "channels/files/test_files.h"
 
 namespace app {
@@ -419,6 +421,28 @@ TEST_F(files_of_a_session, fail_alone_where_one_cannot_be_read) {
     EXPECT_EQ(ended.done_items, 2u);
     EXPECT_EQ(tree(here()), "a=text c=text");
     host->answer_instead({});
+}
+
+// As on a broken disk, a folder tells their names, and nothing more.
+TEST_F(files_of_a_session, are_not_left_out_where_nothing_is_known_of_them) {
+    constexpr uint32_t nobody = 65534;
+    write(there() / "d/a", "text");
+    write(there() / "d/b", "text");
+    const std::string path = there() / "d";
+    fd_handle_t base;
+    ASSERT_EQ(open_folder({.path = there().string()}, base), io_ok);
+    ASSERT_TRUE(geteuid() != 0 || chown(path.c_str(), nobody, nobody) == 0);
+    const owner_rights_t rights(path); // root's would reach the files
+    std::vector<peer::file_info_t> found;
+    EXPECT_TRUE(walk_files(base, {"d"}, links_t::follow, [&](const peer::file_info_t& info, int) {
+        found.push_back(info);
+        return found.size() != 2 || fchmodat(base.fd(), "d", 0400, 0) == 0;
+    }));
+    EXPECT_EQ(fchmodat(base.fd(), "d", 0700, 0), 0);
+    ASSERT_EQ(found.size(), 3u);
+    EXPECT_TRUE(found[1].is_file());
+    EXPECT_TRUE(found[2].kind & peer::file_info_t::link);
+    EXPECT_NE(found[1].path, found[2].path);
 }
 
 // Other programs tell a size for these, too, which is none of the copy's.

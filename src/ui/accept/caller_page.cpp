@@ -13,7 +13,6 @@ namespace {
 
 constexpr int32_t column_width = 330;
 constexpr extent_t picture_size = {100, 100};
-constexpr color_t faint = {64, 64, 64, 80};
 
 constexpr button_style_t big(color_t fill) {
     button_style_t style = filled(fill);
@@ -190,15 +189,18 @@ void caller_page_t::show_state() {
                                                   : string_t());
     run_clock();
 
-    const bool has_line = state == state_t::running && !status_.cipher.is_empty();
-    line_.set({status_.is_direct ? "line_direct" : "line_relayed", 16, has_line ? accept_green : faint});
-    line_.set_tooltip(
-        tr(status_.is_direct ? "kl.status.tooltip.direct_conn" : "kl.status.tooltip.tunnel_conn"));
-    cipher_.set({"padlock", 16, has_line ? accept_green : faint});
-    cipher_.set_tooltip(
-        string_format(runtime_format(tr("kl.status.tooltip.cipher")), status_.cipher, status_.fingerprint));
+    const ref_ptr<local::route_t>& route = status_.route;
+    const bool has_line = state == state_t::running && route && !route->cipher.is_empty();
     line_.set_visible(has_line);
     cipher_.set_visible(has_line);
+    if (!has_line)
+        return;
+    line_.set({route->is_direct ? "line_direct" : "line_relayed", 16, accept_green});
+    line_.set_tooltip(
+        tr(route->is_direct ? "kl.status.tooltip.direct_conn" : "kl.status.tooltip.tunnel_conn"));
+    cipher_.set({"padlock", 16, accept_green});
+    cipher_.set_tooltip(
+        string_format(runtime_format(tr("kl.status.tooltip.cipher")), route->cipher, route->fingerprint));
 }
 
 // Somebody wants all who come to be recorded, and there is no film of this one any more.

@@ -13,6 +13,8 @@ namespace {
 constexpr extent_t popup_size = {300, 400};
 constexpr uint32_t blink_ms = 800;
 constexpr int most_blinks = 5; // the last one leaves the mark
+// The X server's time begins anew after 49 days: what is further apart is in another order.
+constexpr uint32_t longest_click_ms = 3'600'000;
 
 class chat_button_t final : public session_piece_t {
 public:
@@ -42,7 +44,7 @@ private:
             return popup_.hide();
         // A click closes the popup by taking its focus, and doesn't open it again: however long he holds the
         // button, and however late the program gets to it.
-        if (pressed_at && closed_at_ && static_cast<int32_t>(closed_at_ - pressed_at) >= 0)
+        if (pressed_at && closed_at_ && closed_at_ - pressed_at < longest_click_ms)
             return;
         end_blinking();
         button_.show_badge(false);

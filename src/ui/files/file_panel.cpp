@@ -61,7 +61,7 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
              .picture =
                  [this](uint32_t row) {
                      return rows_[row].is_file() ? file_type_icon(rows_[row].info, row_icon)
-                                                 : folder_icon(false, row_icon);
+                                                 : folder_icon(row_icon);
                  },
              .is_editable = [this](uint32_t row) { return rows_[row].key != folder_rows_t::parent_key; }}),
       menu_(menu_items()),

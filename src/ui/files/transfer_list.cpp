@@ -184,8 +184,7 @@ void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
                                                      : "download";
     if (transfer.first && (!item.icon.is_set() || item.has_several != transfer.last.has_value())) {
         item.has_several = transfer.last.has_value();
-        item.icon =
-            item.has_several ? text_file_icon(false, icon_size) : file_type_icon(*transfer.first, icon_size);
+        item.icon = item.has_several ? text_file_icon(icon_size) : file_type_icon(*transfer.first, icon_size);
     }
     if (transfer.state == state_t::none || transfer.state == state_t::asking)
         return;

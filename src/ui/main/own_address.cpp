@@ -1,15 +1,7 @@
 #include "ui/main/own_address.h"
 
-#include <ifaddrs.h>
-#include <net/if.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
-
-#include <memory>
-
 #include "base/net/host.h"
 #include "base/text/display_text.h"
-#include "base/threads/waitable.h"
 #include "config/program_texts.h"
 #include "ui/toolkit/texts.h"
 
@@ -18,8 +10,6 @@ namespace app {
 namespace {
 
 using vorlix::relay_state_t;
-
-constexpr uint16_t usual_port = 7070; // nobody needs to type it
 
 string_t text_of(const config_store_t& settings, const char* key) {
     const auto value = settings.read(key);
@@ -46,52 +36,6 @@ const char* relay_help(const vorlix::relay_status_t& relay) {
     return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
 }
 
-// From which this computer calls others. Not set without a network.
-ipv4_t own_network_address() {
-    // Nothing is sent: the kernel only chooses the way to an address that nobody has.
-    sockaddr_in there{};
-    there.sin_family = AF_INET;
-    there.sin_port = htons(9);
-    there.sin_addr.s_addr = htonl(ipv4_t(192, 0, 2, 1).value());
-    const fd_handle_t socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    sockaddr_in here{};
-    socklen_t size = sizeof(here);
-    const bool has_way = connect(socket.fd(), reinterpret_cast<sockaddr*>(&there), sizeof(there)) == 0 &&
-                         getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0;
-    const ipv4_t chosen = has_way ? ipv4_t(ntohl(here.sin_addr.s_addr)) : ipv4_t();
-
-    // It also leads through an interface without a cable. And without a way out of the local network, there
-    // may still be that.
-    list_t<network_interface_t> interfaces;
-    network_interfaces_enumerate(interfaces);
-    ipv4_t other;
-    bool is_unplugged = chosen.is_zero();
-    for (const network_interface_t& found : interfaces) {
-        if (found.address == chosen)
-            is_unplugged = !found.is_connected;
-        else if (found.is_connected && other.is_zero())
-            other = found.address;
-    }
-    return is_unplugged ? other : chosen;
-}
-
-// Some networks have nothing else, and lead to the relay all the same.
-bool has_ipv6_network() {
-    constexpr uint32_t up = IFF_UP | IFF_RUNNING;
-    ifaddrs* first = nullptr;
-    if (getifaddrs(&first) != 0)
-        return false;
-    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> entries(first, freeifaddrs);
-    for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
-        const bool is_there = entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET6 &&
-                              (entry->ifa_flags & (up | IFF_LOOPBACK)) == up;
-        if (is_there &&
-            !IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6*>(entry->ifa_addr)->sin6_addr))
-            return true;
-    }
-    return false;
-}
-
 } // namespace
 
 own_address_t find_own_address(application_t& application) {
@@ -114,7 +58,7 @@ own_address_t find_own_address(application_t& application) {
     if (state->port == 0)
         return {{}, tr("kl.connect.share.help.closed")};
     string_t address = own.to_string();
-    if (state->port != usual_port)
+    if (state->port != vorlix::usual_port) // nobody needs to type that
         address += string_format(":%u", state->port);
     return {address, tr("kl.connect.share.help.local")};
 }

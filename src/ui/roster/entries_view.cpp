@@ -328,8 +328,9 @@ void entries_view_t::send_name(const entry_row_t& row, const string_t& name) {
     roster_item_t item = row.shown.item;
     item.name = name;
     const auto done = [this, item, key = row.key](const string_t& trouble) {
-        if (drafts_[key] == item.name)
-            drafts_.erase(key);
+        const auto draft = drafts_.find(key);
+        if (draft != drafts_.end() && draft->second == item.name)
+            drafts_.erase(draft);
         const auto now = std::ranges::find(entries_, key, &entry_row_t::key);
         if (!trouble.is_empty())
             actions_.tell(trouble, [this, item] { edit(item, item.name); });

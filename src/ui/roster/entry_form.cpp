@@ -52,20 +52,19 @@ private:
             std::erase_if(found, [this](const auto& book) { return book.book_id == books().current(); });
         return found;
     }
+    bool is_there(uint64_t book) const {
+        return std::ranges::count(choices(), book, &vorlix::roster_t::book_id) != 0;
+    }
     void show_book() {
         const std::vector<vorlix::roster_t> all = choices();
-        const auto is_there = [&](uint64_t book) {
-            return std::ranges::count(all, book, &vorlix::roster_t::book_id) != 0;
-        };
         if (!is_there(book_) && !has_been_there_) // the list has only come now
             book_ = is_there(books().current()) ? books().current() : all.empty() ? 0 : all.front().book_id;
         const auto found = std::ranges::find(all, book_, &vorlix::roster_t::book_id);
-        is_there_ = found != all.end(); // if it has gone, he chooses another one himself
-        has_been_there_ |= is_there_;
+        has_been_there_ |= found != all.end(); // if it has gone, he chooses another one himself
         book_field_.show({"phone_book"},
-                         is_there_     ? found->book_name
-                         : all.empty() ? tr("kl.abook.none")
-                                       : string_t("-"));
+                         found != all.end() ? found->book_name
+                         : all.empty()      ? tr("kl.abook.none")
+                                            : string_t("-"));
         check();
     }
     std::vector<menu_item_t> menu() {
@@ -86,7 +85,7 @@ private:
     // And then goes on with what is here, also without a new one.
     void create_book();
 
-    bool is_complete() const override { return is_there_ && !addresses_.text().is_empty(); }
+    bool is_complete() const override { return is_there(book_) && !addresses_.text().is_empty(); }
     void send() override {
         const typed_entries_t typed(given_, addresses_.text(), names_.text());
         if (!typed.wrong.is_empty())
@@ -166,7 +165,7 @@ private:
     size_t open_ = 0;
     std::vector<std::unique_ptr<addresses_t::question_t>> questions_;
     uint64_t book_ = 0;
-    bool is_there_ = false, has_been_there_ = false; // that book
+    bool has_been_there_ = false; // that book
     menu_field_t book_field_{{}, {this, &entry_form_t::menu}};
     entry_t addresses_, names_;
     std::unique_ptr<address_books_t::watch_t> watch_;

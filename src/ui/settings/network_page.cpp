@@ -1,13 +1,13 @@
 #include "ui/settings/network_page.h"
 
 #include "base/bytes/encodings.h"
+#include "base/text/utf8.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
 
 namespace {
 
-constexpr uint16_t usual_port = 7070; // stored as 0
 constexpr int32_t caption_width = 90;
 
 entry_style_t captioned(const char* caption, int32_t width, bool is_secret = false) {
@@ -17,7 +17,7 @@ entry_style_t captioned(const char* caption, int32_t width, bool is_secret = fal
 
 std::optional<uint16_t> port_of(const entry_t& entry) {
     uint16_t port = 0;
-    return string_parse_uint16(view_trim(entry.text()), port) ? std::optional(port) : std::nullopt;
+    return string_parse_uint16(utf8_plain(entry.text()), port) ? std::optional(port) : std::nullopt;
 }
 
 } // namespace
@@ -76,7 +76,7 @@ void network_page_t::show() {
     if (!is_changed_) {
         is_showing_ = true;
         const uint16_t own = listen_port_.get();
-        listen_entry_.set_text(string_format("%u", own == 0 ? usual_port : own));
+        listen_entry_.set_text(string_format("%u", own == 0 ? vorlix::usual_port : own));
         never_.set_on(mode_.get() == never);
         detect_.set_on(mode_.get() == detect);
         specific_.set_on(mode_.get() == specific);
@@ -133,7 +133,7 @@ void network_page_t::apply() {
         if (listen_entry_.text().is_empty())
             write(listen_port_, uint16_t{0});
         else if (const auto port = port_of(listen_entry_)) // else what was stored comes back
-            write(listen_port_, *port == usual_port ? uint16_t{0} : *port);
+            write(listen_port_, *port == vorlix::usual_port ? uint16_t{0} : *port);
         if (chosen_mode() == specific)
             store_address();
         write(mode_, uint32_t{chosen_mode()});
@@ -146,7 +146,7 @@ void network_page_t::apply() {
 
 void network_page_t::store_address() {
     const auto port = port_of(port_entry_);
-    const string_t address = view_trim(address_entry_.text()); // pasted with a blank, it would be unknown
+    const string_t address = utf8_plain(address_entry_.text()); // pasted with a blank, it would be unknown
     if (!port || *port == 0 || address.is_empty())
         return;
     const config_batch_t batch(place().settings);

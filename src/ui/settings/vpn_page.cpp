@@ -1,6 +1,7 @@
 #include "ui/settings/vpn_page.h"
 
 #include "base/net/address.h"
+#include "base/text/utf8.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -16,7 +17,8 @@ setting_entry_t<uint32_t>::form_t address_form() {
             .read =
                 [](const string_t& text) {
                     ipv4_t address;
-                    return ipv4_parse(text, address) ? std::optional(address.value()) : std::nullopt;
+                    return ipv4_parse(utf8_plain(text), address) ? std::optional(address.value())
+                                                                 : std::nullopt;
                 }};
 }
 

@@ -44,22 +44,19 @@ private:
 
 dialog_t::dialog_t(const dialog_style_t& style)
     : column_t({.panel = {.is_backdrop = style.has_backdrop}}), title_("", heading),
-      body_({.spacing = 10, .panel = {.background = panel_grey}}), buttons_({.spacing = 10}),
-      panels_({.spacing = 0}) {
+      body_({.spacing = 10, .panel = {.background = panel_grey}}), buttons_({.spacing = 10}) {
     const extent_t width = {style.width, -1};
     add(filler(),
         row({},
             filler(),
-            column({},
-                   accented(style.accent,
-                            width,
-                            row({.spacing = 10, .border = 9},
-                                aligned(0, 0, image(style.drawing)),
-                                grow(column({.spacing = 10},
-                                            title_,
-                                            grow(std::make_unique<body_area_t>(*this, body_)),
-                                            buttons_)))),
-                   panels_),
+            accented(style.accent,
+                     width,
+                     row({.spacing = 10, .border = 9},
+                         aligned(0, 0, image(style.drawing)),
+                         grow(column({.spacing = 10},
+                                     title_,
+                                     grow(std::make_unique<body_area_t>(*this, body_)),
+                                     buttons_)))),
             filler()),
         filler());
     set_title(style.title);
@@ -102,10 +99,6 @@ void dialog_t::replace_buttons(std::span<child_t> buttons) {
     first_button_ = buttons.empty() ? nullptr : &buttons.front().widget();
     for (child_t& button : buttons)
         buttons_.add(std::move(button));
-}
-
-void dialog_t::add_panel(child_t panel) {
-    panels_.add(std::move(panel));
 }
 
 std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,

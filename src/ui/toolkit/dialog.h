@@ -73,7 +73,6 @@ public:
     }
     void show_buttons(bool on) { buttons_.set_visible(on); }
     void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
-    void add_panel(child_t panel); // another one, below that of the dialog
 
     void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
 
@@ -89,7 +88,6 @@ private:
     label_t title_;
     column_t body_;
     row_t buttons_;
-    column_t panels_;
 };
 
 // A text and an OK button, which closes it unless a handler is given. Escape does the same.

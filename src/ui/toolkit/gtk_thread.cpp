@@ -164,6 +164,9 @@ gtk_thread_t::gtk_thread_t() {
     if (!gtk_init_check(nullptr, nullptr))
         throw gdk_exception_t(log_source_t("GTK"), "Could not open the display");
     log_x_errors(); // GTK has just set a handler that ends the process
+    // GTK has taken the direction of the user's language. The windows speak none that begins on the right,
+    // and what they draw has its place on the left.
+    gtk_widget_set_default_direction(GTK_TEXT_DIR_LTR);
 
     GtkSettings* const settings = gtk_settings_get_default();
     gtk_settings_set_long_property(settings, "gtk-menu-images", 1, "");

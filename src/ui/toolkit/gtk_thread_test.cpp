@@ -2,11 +2,13 @@
 
 #include <gdk/gdkx.h>
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include <atomic>
 
+#include "base/system/platform.h"
 #include "config/setting.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/button.h"
@@ -49,6 +51,14 @@ TEST(gtk_thread, leaves_the_desktop_its_resources) {
     Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
     EXPECT_STREQ(XGetDefault(display, "Word", "of"), "user");
     EXPECT_STREQ(XGetDefault(display, "Xft", "dpi"), std::to_string(test_dpi()).c_str());
+}
+
+TEST(gtk_thread, begins_on_the_left_in_every_country) {
+    setenv("LANGUAGE", "he", 1);
+    locale_ensure_utf8(); // as each program does
+    test_windows();
+    unsetenv("LANGUAGE");
+    EXPECT_EQ(gtk_widget_get_default_direction(), GTK_TEXT_DIR_LTR);
 }
 
 TEST(gtk_thread, answers_the_user_however_many_threads_call) {

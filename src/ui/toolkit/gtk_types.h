@@ -17,11 +17,6 @@ using GdkEventScroll = struct _GdkEventScroll;
 using GdkEventVisibility = struct _GdkEventVisibility;
 using cairo_t = struct _cairo;
 using PangoLayout = struct _PangoLayout;
-using GtkListStore = struct _GtkListStore;
-using GtkTreeIter = struct _GtkTreeIter;
-using GtkTreePath = struct _GtkTreePath;
-using GtkTreeViewColumn = struct _GtkTreeViewColumn;
-using GtkCellRenderer = struct _GtkCellRenderer;
 
 namespace app {
 

@@ -41,11 +41,7 @@ bool progress_bar_t::on_expose(GdkEventExpose* event) {
 
 spinner_t::spinner_t(int32_t size) : widget_t(gtk_spinner_new()) {
     set_size({size, size});
-    set_turning(true);
-}
-
-void spinner_t::set_turning(bool on) {
-    on ? gtk_spinner_start(GTK_SPINNER(gtk())) : gtk_spinner_stop(GTK_SPINNER(gtk()));
+    gtk_spinner_start(GTK_SPINNER(gtk()));
 }
 
 } // namespace app

@@ -25,7 +25,6 @@ private:
 class spinner_t : public widget_t {
 public:
     explicit spinner_t(int32_t size = 25);
-    void set_turning(bool on); // begins with true
 };
 
 } // namespace app

@@ -55,7 +55,7 @@ tab_view_t::tab_view_t()
             {}),
       strip_end_({.spacing = 10}), toolbar_({.border = 5, .panel = {.background = page_grey}}),
       area_({.panel = {.background = white}}) {
-    strip_.add(logo_, strip_start_, filler(), strip_end_);
+    strip_.add(logo_, filler(), strip_end_);
     column_t::add(strip_, toolbar_, grow(area_));
     signals_t(this, toolbar_.gtk()).connect<&tab_view_t::on_toolbar_expose>("expose-event");
     signals_t(this, area_.gtk()).connect<&tab_view_t::on_page_left>("remove", true);

@@ -37,10 +37,9 @@ public:
     void on_logo(callable_t<void()> clicked, const string_t& tooltip);
 
     // Room for what else belongs there.
-    row_t& strip_start() { return strip_start_; } // behind the tabs
-    row_t& strip_end() { return strip_end_; }     // at the right edge
-    row_t& toolbar() { return toolbar_; }         // between the tabs and the page
-    void show_header(bool on);                    // the strip and the toolbar
+    row_t& strip_end() { return strip_end_; } // at the right edge
+    row_t& toolbar() { return toolbar_; }     // between the tabs and the page
+    void show_header(bool on);                // the strip and the toolbar
 
 private:
     class tab_t;
@@ -61,7 +60,6 @@ private:
     callable_t<void()> on_select_;
     row_t strip_;
     link_area_t logo_;
-    row_t strip_start_;
     row_t strip_end_;
     row_t toolbar_;
     column_t area_;

@@ -41,12 +41,10 @@ picture_t half_transparent(const picture_t& picture) {
     return picture_t(pixbuf);
 }
 
-} // namespace
-
-picture_t content_type_icon(const char* type, bool hidden, int32_t size) {
-    // A look-up takes a tenth of a millisecond, and each row of a folder asks again and again.
+// A look-up takes a tenth of a millisecond, and each row of a folder asks again and again.
+picture_t icon_of(const char* type, bool is_hidden, int32_t size) {
     static std::map<std::tuple<std::string, bool, int32_t>, picture_t> known;
-    const auto [place, is_new] = known.try_emplace({type, hidden, size});
+    const auto [place, is_new] = known.try_emplace({type, is_hidden, size});
     picture_t& picture = place->second;
     if (!is_new)
         return picture;
@@ -55,31 +53,33 @@ picture_t content_type_icon(const char* type, bool hidden, int32_t size) {
         picture = find(text_type, scaled(size));
     if (!picture.is_set())
         picture = to_picture({std::strcmp(type, folder_type) ? "file" : "folder", size});
-    if (hidden)
+    if (is_hidden)
         picture = half_transparent(picture);
     return picture;
 }
 
+} // namespace
+
 picture_t file_type_icon(const peer::file_info_t& entry, int32_t size) {
     if (entry.is_folder())
-        return folder_icon(entry.is_hidden(), size);
+        return icon_of(folder_type, entry.is_hidden(), size);
     const std::string name(entry.name());
     gchar* const guessed = g_content_type_guess(name.c_str(), nullptr, 0, nullptr);
     const std::string type = guessed ? guessed : "";
     g_free(guessed);
-    return content_type_icon(type.empty() || type == "application/octet-stream" ? text_type
-                             : type == "application/x-trash"                    ? "user-trash"
-                                                                                : type.c_str(),
-                             entry.is_hidden(),
-                             size);
+    return icon_of(type.empty() || type == "application/octet-stream" ? text_type
+                   : type == "application/x-trash"                    ? "user-trash"
+                                                                      : type.c_str(),
+                   entry.is_hidden(),
+                   size);
 }
 
-picture_t folder_icon(bool hidden, int32_t size) {
-    return content_type_icon(folder_type, hidden, size);
+picture_t folder_icon(int32_t size) {
+    return icon_of(folder_type, false, size);
 }
 
-picture_t text_file_icon(bool hidden, int32_t size) {
-    return content_type_icon(text_type, hidden, size);
+picture_t text_file_icon(int32_t size) {
+    return icon_of(text_type, false, size);
 }
 
 } // namespace app

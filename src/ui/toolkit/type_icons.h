@@ -7,9 +7,8 @@ namespace app {
 
 // The desktop's pictures for types of files, or one of our own where it has none. The size is that at 96 dpi:
 // on a denser screen a picture has more pixels. Hidden ones are half transparent.
-picture_t content_type_icon(const char* type, bool hidden, int32_t size);
 picture_t file_type_icon(const peer::file_info_t& entry, int32_t size); // by its name alone
-picture_t folder_icon(bool hidden, int32_t size);
-picture_t text_file_icon(bool hidden, int32_t size);
+picture_t folder_icon(int32_t size);
+picture_t text_file_icon(int32_t size);
 
 } // namespace app

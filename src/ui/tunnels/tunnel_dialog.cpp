@@ -4,6 +4,7 @@
 
 #include "base/text/display_text.h"
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "tunnels/tunnel_script.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/field_name.h"
@@ -130,7 +131,7 @@ private:
         line.host.accept_only([](const string_t& typed) { return tunnel_host_is_valid(typed); });
         line.other_port.accept_only(is_port_or_nothing);
         for (entry_t* const entry : {&line.port, &line.host, &line.other_port}) {
-            entry->replace_input([](const string_t& pasted) { return string_t(view_trim(pasted)); });
+            entry->replace_input([](const string_t& typed) { return string_t(utf8_plain(typed)); });
             entry->on_change([this, &line] { store(line); });
         }
         return line;

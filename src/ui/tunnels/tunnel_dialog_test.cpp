@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "ui/main/test_main_window.h"
+#include "ui/toolkit/clipboard.h"
 
 namespace app {
 namespace {
@@ -27,7 +28,9 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
         open();
         desktop.click("localhost");
         desktop.press("shift+Tab");
-        desktop.type("8x080\t\t080"); // neither "x" nor a port that begins with 0
+        test_windows().thread.send([] { copy_text("８０"); }); // as a Japanese keyboard writes it
+        desktop.press("ctrl+v");
+        desktop.type("x80\t\t080"); // neither "x" nor a port that begins with 0
         desktop.wait_for("8080");
         desktop.click("Add tunnel");
         desktop.press("shift+Tab");

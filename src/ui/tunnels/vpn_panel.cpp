@@ -1,4 +1,5 @@
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "tunnels/viewer_tunnels.h"
 #include "ui/toolkit/entry.h"
 #include "ui/tunnels/tunnel_parts.h"
@@ -68,7 +69,7 @@ public:
     }
     void store() {
         ipv4_t address;
-        if (!ipv4_parse(view_trim(text()), address))
+        if (!ipv4_parse(utf8_plain(text()), address))
             return show();
         if (address.value() != setting_.get())
             setting_.set(shown_ = address.value());
