@@ -198,6 +198,19 @@ TEST_F(tray, belongs_to_who_is_at_the_screen) {
     EXPECT_EQ(person.machine.output("ls " + autostart + " 2>/dev/null"), "");
 }
 
+// Somebody has logged in while the computer's service was still starting.
+TEST_F(tray, leaves_its_users_own_service_for_that_of_the_computer) {
+    person_t person;
+    const child_process_t panel = open_panel(person);
+    const child_process_t early = person.start({PROGRAM, "--tray"});
+    person.desktop.wait_for("Kelvane");
+    EXPECT_TRUE(person.has("--local-service"));
+    const child_process_t service = person.machine.start({.arguments = {PROGRAM, "--service"}});
+    EXPECT_TRUE(eventually([&] { return !person.has("--local-service"); })); // it would go on taking calls
+    EXPECT_TRUE(eventually([&] { return person.has("--tray"); }));
+    person.desktop.wait_for("Kelvane");
+}
+
 TEST_F(tray, is_one_on_each_desktop_with_a_window) {
     shared_computer_t computer;
     const auto has = [&](uint32_t user, int count) {

@@ -293,7 +293,8 @@ double run_zlib(const recording_t& recording, size_t first,
     deflate_stream_t stream(output);
     std::vector<uint8_t> row(size_t{3} * size.width);
     for (size_t i = 0; i < recording.size(); ++i) {
-        for (const rect_t& rect : rects_of(recording[i])) {
+        const std::vector<rect_t> rects = rects_of(recording[i]);
+        for (const rect_t& rect : rects) {
             for (int32_t y = rect.top; y < rect.bottom; ++y) {
                 for (int32_t x = rect.left; x < rect.right; ++x)
                     std::memcpy(
@@ -301,7 +302,8 @@ double run_zlib(const recording_t& recording, size_t first,
                 stream.write({row.data(), 3 * static_cast<size_t>(rect.width())});
             }
         }
-        stream.flush_pending();
+        if (!rects.empty())
+            stream.flush();
         if (i >= first)
             bytes += output.size();
         output.consume(output.size());

@@ -111,7 +111,7 @@ void packet_copy(benchmark::State& state) {
     const auto packet = std::span(content).first(static_cast<size_t>(state.range(0)));
     run_ends(
         [&](ref_ptr<tcp_socket_t> socket) {
-            const auto stream = make_ref<packet_stream_t>(std::move(socket), framing_t::u32);
+            const auto stream = make_ref<packet_stream_t>(std::move(socket));
             blob_t answer;
             for (auto _ : state) {
                 size_t unasked = 0;
@@ -127,7 +127,7 @@ void packet_copy(benchmark::State& state) {
             }
         },
         [&](ref_ptr<tcp_socket_t> socket) {
-            const auto stream = make_ref<packet_stream_t>(std::move(socket), framing_t::u32);
+            const auto stream = make_ref<packet_stream_t>(std::move(socket));
             stream->set_reading(true);
             size_t received = 0;
             while (const auto message = fiber::fiber_receive()) {
@@ -186,7 +186,7 @@ void channel_copy(benchmark::State& state) {
 
 COMPARE("packets of 4 KiB", packet_copy, 4096);
 COMPARE("packets of 16 KiB", packet_copy, 16384);
-COMPARE("packets of 64 KiB", packet_copy, 65536);
+COMPARE("packets of 32 KiB", packet_copy, 32768);
 COMPARE("records of 4 KiB on a channel", channel_copy, 4096);
 COMPARE("records of 16 KiB on a channel", channel_copy, 16384);
 COMPARE("records of 64 KiB on a channel", channel_copy, 65536);

@@ -1,7 +1,6 @@
 #include "app/frontend_runner.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "app/machine_description.h"
 #include "app/process_launcher.h"
@@ -73,19 +72,6 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
             .events = &events_};
 }
 
-// After an update, to which only the new program can talk.
-bool frontend_runner_t::has_newer_service(bool is_system_wide) const {
-    const string_t own_socket = service_socket_name();
-    const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
-        std::error_code gone;
-        return file.is_socket(gone) && own_socket != file.path().filename().c_str();
-    };
-    std::error_code error;
-    const std::filesystem::directory_iterator files(installation_.service_folder(is_system_wide).c_str(),
-                                                    error);
-    return !newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket);
-}
-
 // The computer's own service comes again by itself.
 link_end_t frontend_runner_t::wait_for_service(bool is_called) {
     constexpr uint32_t pause_ms = 50;
@@ -96,7 +82,7 @@ link_end_t frontend_runner_t::wait_for_service(bool is_called) {
         link_end_t found = find_running_service(installation_);
         if (found.is_valid())
             return found;
-        if (has_newer_service(true))
+        if (has_newer_service(installation_, true))
             return {};
         sleep_ms(pause_ms);
     }
@@ -142,13 +128,8 @@ void frontend_runner_t::find(bool is_called) {
     });
 }
 
-// The program has been installed for the whole computer, or its service was away for a moment when this
-// window came. With two of them, whoever calls this computer reaches either, and only one has its password.
 void frontend_runner_t::look_for_common() {
-    constexpr uint32_t patience_ms = 1000; // a call may wait for this thread
-    const string_t folder = installation_.service_folder(true);
-    if (!(is_system_wide_service(folder) && connect_to_service(folder, patience_ms).is_valid()) &&
-        !has_newer_service(true) && !has_newer_service(false))
+    if (!has_better_service(installation_))
         return;
     finder_.clear_periodic();
     tell([](service_listener_t& listener) { listener.on_other_installation(false); });

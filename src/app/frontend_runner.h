@@ -67,7 +67,6 @@ private:
     void find(bool is_called = false);
     void find_later(); // there is none
     link_end_t wait_for_service(bool is_called);
-    bool has_newer_service(bool is_system_wide) const;
     void look_for_common(); // while there is only the user's own
 
     void add_handlers(service_client_t& service);

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "app/command_line.h"
@@ -80,6 +82,27 @@ link_end_t find_starting_service(installation_t& installation) {
     link_end_t found =
         is_users_own ? find_in(installation, installation.service_folder(false)) : link_end_t();
     return found.is_valid() ? std::move(found) : find_running_service(installation);
+}
+
+bool has_newer_service(const installation_t& installation, bool is_system_wide) {
+    const string_t own_socket = service_socket_name();
+    const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
+        std::error_code gone;
+        return file.is_socket(gone) && own_socket != file.path().filename().c_str();
+    };
+    std::error_code error;
+    const std::filesystem::directory_iterator files(installation.service_folder(is_system_wide).c_str(),
+                                                    error);
+    return !newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket);
+}
+
+// The program has been installed for the whole computer, or its service was away for a moment when this
+// process came. With two of them, whoever calls this computer reaches either, and only one has its password.
+bool has_better_service(const installation_t& installation) {
+    constexpr uint32_t look_ms = 1000; // a call may wait for this thread
+    const string_t folder = installation.service_folder(true);
+    return (is_system_wide_service(folder) && connect_to_service(folder, look_ms).is_valid()) ||
+           has_newer_service(installation, true) || has_newer_service(installation, false);
 }
 
 link_end_t find_service(installation_t& installation, const std::stop_token& gives_up) {

@@ -39,4 +39,10 @@ link_end_t find_running_service(installation_t& installation);
 // The one that has started this process: the computer and its user may both have one.
 link_end_t find_starting_service(installation_t& installation);
 
+// After an update, to which only the new program can talk.
+bool has_newer_service(const installation_t& installation, bool is_system_wide);
+// For who has found the user's own: whether the computer has one by now, or a newer program. It may take a
+// second.
+bool has_better_service(const installation_t& installation);
+
 } // namespace app

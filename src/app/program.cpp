@@ -109,8 +109,7 @@ string_t find_missing(const command_line_args_t& arguments, const role_t* role) 
 } // namespace
 
 void set_own_version() {
-    program_version_set(
-        {version_major, version_minor, version_patch, 0, KELVANE_REVISION, release_label, "", KELVANE_BUILD});
+    program_version_set({version_major, version_minor, version_patch, KELVANE_REVISION, KELVANE_BUILD});
 }
 
 int run_program(int argc, char** argv, std::span<const role_t> more) {
@@ -142,7 +141,7 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     trace_dir_init(role->mode, installation.given_folders());
     log_set_file_path(trace_path(string_format("%s.trace", program_name())));
     log_set_role(role->label);
-    log_separator("main");
+    log_separator();
     log_write_l6("main",
                  "%s, build %u, settings prefix %s",
                  release_label,

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 
@@ -91,8 +92,28 @@ int run_tray(const process_start_t& start, const role_t& role) {
         const identity_reporter_t identity(lasting, settings, pool.workers());
         lasting.set_service(&service.channel());
         const tray_t tray(start.installation, settings, lasting, ui);
+
+        // Whoever logs in while the computer's service is still starting has one of his own, which stays for
+        // as long as this icon does.
+        constexpr uint32_t pause_ms = 10000;
+        std::atomic<bool> is_outdated = false;
+        msg_loop_t finder;
+        if (!start.installation.is_system_wide && !start.arguments.silent) {
+            finder.start("service");
+            finder.set_periodic(pause_ms, [&] {
+                if (!has_better_service(start.installation))
+                    return;
+                is_outdated = true;
+                ui.quit();
+            });
+        }
         ui.run();
+        finder.stop();
         lasting.set_service(nullptr);
+        if (is_outdated && newer_program().is_empty())
+            start_again(start.installation, {"--tray"});
+        else if (is_outdated)
+            start_newer(start.installation, {"--tray"});
         return 0;
     } catch (const exception_t& exception) {
         std::fprintf(stderr, "%s\n", exception.what());

@@ -122,10 +122,11 @@ private:
 class test_desktop_t {
 public:
     enum class server_t {
-        plain,    // one screen, whose size stays
-        no_gl,    // the same, without GLX
-        monitors, // RandR has 16 monitors, of which the first is connected
-        devices,  // the same, with "mouse", "keyboard" and "touchscreen", whose sockets are in path()
+        plain,     // one screen, whose size stays
+        no_gl,     // the same, without GLX
+        no_damage, // the same, without DAMAGE
+        monitors,  // RandR has 16 monitors, of which the first is connected
+        devices,   // the same, with "mouse", "keyboard" and "touchscreen", whose sockets are in path()
     };
     // The depth is that of a plain server: 16, 24 or 30 bits a pixel.
     explicit test_desktop_t(extent_t size = {1280, 800}, server_t server = server_t::plain, int depth = 24);
@@ -202,10 +203,10 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server, int depth)
     const std::string width = std::to_string(size.width);
     const std::string height = std::to_string(size.height);
     std::vector<std::string> arguments;
-    if (server == server_t::plain || server == server_t::no_gl) {
+    if (server == server_t::plain || server == server_t::no_gl || server == server_t::no_damage) {
         arguments = {"Xvfb", "-screen", "0", width + "x" + height + "x" + std::to_string(depth)};
-        if (server == server_t::no_gl)
-            arguments.insert(arguments.end(), {"-extension", "GLX"});
+        if (server != server_t::plain)
+            arguments.insert(arguments.end(), {"-extension", server == server_t::no_gl ? "GLX" : "DAMAGE"});
     } else {
         std::string devices;
         if (server == server_t::devices) {

@@ -143,7 +143,7 @@ void chat_t::on_stage(stage_t stage, result_t reason) {
         return add_notice(session_started);
     case stage_t::ended:
         if (before == stage_t::running)
-            add_notice(session_closed, format_duration(1000 * (monotonic_ms() - start_ms_), true));
+            add_notice(session_closed, format_duration(monotonic_ms() - start_ms_));
         else if (before == stage_t::asking)
             add_notice(reason == tramix_user_close ? request_canceled : request_rejected);
     }

@@ -10,8 +10,7 @@ namespace {
 
 const pulse_library_t* load() {
     const log_source_t log("sound");
-    // It is never closed: its threads may outlive every user.
-    static const dynlib_t& file = *new dynlib_t{"libpulse.so.0", "libpulse.so", "libpulse.so.0.20.0"};
+    const dynlib_t file{"libpulse.so.0", "libpulse.so", "libpulse.so.0.20.0"};
     static pulse_library_t library;
     bool is_whole = file.is_loaded();
     const auto find = [&]<class T>(T*& function, const char* name) {

@@ -27,7 +27,7 @@ TEST(access_password, is_stored_as_a_salted_digest) {
         EXPECT_NE(salt, last_salt);
         last_salt = salt;
         const blob_t digested =
-            blob_concat({blob_from_string("pässword"), blob_from_hex(salt)}); // with the NUL
+            blob_concat({blob_t(bytes_of({"pässword", 10})), blob_from_hex(salt)}); // with the NUL
         EXPECT_EQ(stored("kl.vorlix.pwd_hash"), blob_to_hex(sha256_blob(digested)));
     }
 

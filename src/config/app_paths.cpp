@@ -139,11 +139,8 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide, const given_folder
         return first.is_empty() ? second : first;
     };
     found.user_config = or_else(given.user, own_dir(home));
-    found.desktop_user_config = or_else(
-        given.user, desktop_user && !desktop_user->home.is_empty() ? own_dir(desktop_user->home) : "/tmp");
     found.system_config =
         is_system_wide ? or_else(given.system, string_t("/etc/") + program_name()) : found.user_config;
-    found.config = is_service ? found.system_config : found.user_config;
 
     if (!is_service) {
         // Root may come first in a user's session. What it makes there is the user's.

@@ -59,7 +59,7 @@ TEST_F(local_paths, follow_the_desktops_folders) {
 TEST_F(local_paths, are_made_where_they_are_missing) {
     ASSERT_TRUE(app_paths_init(frontend, false));
     const string_t own = home / ".kelvane";
-    EXPECT_EQ(config_path(""), own);
+    EXPECT_EQ(user_config_path(""), own);
     EXPECT_EQ(system_config_path(""), own);
     EXPECT_EQ(user_folder_file_path(""), home.path());
     EXPECT_EQ(pictures_path(""), home.path());

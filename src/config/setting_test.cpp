@@ -121,7 +121,7 @@ TEST_F(setting, is_read_by_any_thread_while_another_changes_it) {
                 last = another.get();
                 EXPECT_GE(last, now);
                 const string_t letters = text.get();
-                EXPECT_EQ(letters, string_t(letters.length(), letters.is_empty() ? 0 : letters.char_at(0)));
+                EXPECT_EQ(letters, string_t(letters.length(), *letters.c_str()));
             }
         });
     }

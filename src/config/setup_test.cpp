@@ -19,7 +19,7 @@ protected:
         mkdir((scratch / "etc").c_str(), 0755);
         directories_t found;
         found.user_config = scratch / "home";
-        found.system_config = found.config = scratch / "etc";
+        found.system_config = scratch / "etc";
         dirs_setup(found);
     }
     ~config_setup() {
@@ -129,7 +129,7 @@ TEST_F(config_setup, applies_the_trace_level) {
         log_set_threshold(6);
         config_store_t fresh;
         config_init_layers(fresh, frontend);
-        EXPECT_EQ(log_is_wanted("test", 7), c.is_level_7_on) << c.text;
+        EXPECT_EQ(log_is_wanted(7), c.is_level_7_on) << c.text;
     }
 }
 

@@ -84,7 +84,15 @@ std::span<const language_t> languages() {
 
 translations_t::translations_t(const string_t& code)
     : french_units_(code == "fr"), locale_(normalized(code)), language_(choose_language(locale_)),
-      texts_(texts_of(language_->code), texts_of("en")), links_(embedded_resource("links.txt"), locale_) {}
+      texts_(texts_of(language_->code), texts_of("en")), links_(embedded_resource("links.txt")) {}
+
+string_t translations_t::translate_key_hashed(char_view_t key) const {
+    constexpr char_view_t mark = "${LOCALE}";
+    const string_t& link = links_.lookup(key);
+    const uint32_t place = link.find(mark);
+    return place == string_t::not_found ? link
+                                        : link.substr(0, place) + locale_ + link.substr(place + mark.size());
+}
 
 string_t ui_language_from_env() {
     const char* variable = std::getenv("LANG");

@@ -23,15 +23,15 @@ public:
 
     const language_t& language() const { return *language_; }
     const string_t& translate_key(char_view_t key) const { return texts_.lookup(key); } // "" for no text
-    url_t translate_key_hashed(char_view_t key) const { return links_.lookup(key); }    // of a link, "*.href"
-    bool french_units() const { return french_units_; }                                 // "Kio", not "KiB"
+    string_t translate_key_hashed(char_view_t key) const; // of a page of our website, "*.href"
+    bool french_units() const { return french_units_; }   // "Kio", not "KiB"
 
 private:
     bool french_units_;
     string_t locale_; // what links get
     const language_t* language_;
     text_table_t texts_;
-    web_link_table_t links_;
+    text_table_t links_;
 };
 
 // The language that LANG asks for: "en" without one, "zh" or "zh-cl", "pt" or "pt-br", "no" for both kinds of

@@ -33,7 +33,7 @@ TEST(translations, find_the_nearest_language) {
         EXPECT_STREQ(translations.language().code, c.language);
         const string_t& text = translations.translate_key("kl.abook.item.menu.connect");
         EXPECT_TRUE(c.language == char_view_t("en") ? text == "Connect" : !text.is_empty());
-        EXPECT_EQ(translations.translate_key_hashed("kl.help.error.messages.href").to_text(),
+        EXPECT_EQ(translations.translate_key_hashed("kl.help.error.messages.href"),
                   string_format("https://support.kelvane.com/%s/errors", c.locale));
     }
     EXPECT_TRUE(translations_t("fr").french_units());

@@ -5,7 +5,6 @@
 #include "base/errors/log.h"
 #include "base/processes/environment.h"
 #include "base/text/ascii.h"
-#include "config/program_texts.h"
 
 namespace app {
 
@@ -29,8 +28,8 @@ bool open_uri(const char* uri) {
 
 } // namespace
 
-bool open_link(const url_t& link) {
-    return open_uri(url_add_campaign_tags(link).to_text().c_str());
+bool open_link(const string_t& link) {
+    return open_uri((link + "?utm_medium=app&utm_source=kllinux").c_str());
 }
 
 bool open_link_of_others(const string_t& link) {

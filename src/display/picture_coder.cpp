@@ -1,8 +1,6 @@
 #include "display/picture_coder.h"
 
 #include <algorithm>
-#include <atomic>
-#include <bit>
 #include <cstring>
 #include <optional>
 #include <tuple>
@@ -49,6 +47,7 @@ constexpr uint32_t most_tiles_at_444 = spare_id / 3;
 // A typed letter is worth zlib's best effort: it takes a tenth of a millisecond, and saves a tenth of the
 // bytes.
 constexpr size_t few_tiles = 8;
+constexpr int usual_level = 6; // of larger changes: zlib's own choice
 
 // What changes again and again, and is no video for VP8, takes a third of the time with this effort, and no
 // more bytes: in the grain of a film there is little to find.
@@ -71,7 +70,6 @@ struct tile_memory_t {
 
     // How good the pixels are that he sees.
     bool is_still = false; // none of them is from a video
-    bool is_grey = false;
     uint8_t ybits = 0;
     uint8_t cbits = 0;
 
@@ -206,10 +204,6 @@ struct picture_coder_t::state_t {
     bool is_coarse = false;           // much more waits than the line carries soon
     bool is_sharpening = false;       // the last frame has, and left some
 
-    uint64_t blocks = 0;
-    std::atomic<uint64_t> luma_blocks = 0; // that were sent
-    std::atomic<uint64_t> chroma_blocks = 0;
-
     void start_over(const surface_t& frame) {
         size = frame.size();
         format = frame.format();
@@ -226,12 +220,10 @@ struct picture_coder_t::state_t {
 
     // Whether the viewer sees there what he would see if the tile were sent now, or better.
     bool is_sharp(const tile_memory_t& tile) const {
-        return tile.is_still && !tile.unsent && tile.is_grey == settings.is_grey &&
-               tile.ybits >= settings.mode.ybits() && tile.cbits >= settings.mode.cbits();
+        return tile.is_still && !tile.unsent && tile.ybits >= settings.mode.ybits() &&
+               tile.cbits >= settings.mode.cbits();
     }
-    bool uses_vp8() const {
-        return settings.uses_vp8 && settings.mode.subsampling() == subsampling_t::yuv420;
-    }
+    bool uses_vp8() const { return settings.mode.subsampling() == subsampling_t::yuv420; }
     bool can_start_video(uint64_t now_ms) const {
         return uses_vp8() && (!scrolled_ms || now_ms > *scrolled_ms + after_scroll_ms);
     }
@@ -303,8 +295,6 @@ bool picture_coder_t::begin(const surface_t& frame, const coding_settings_t& set
     }
     if (!(old.mode == settings.mode))
         refresh(false);
-    if (old.is_grey != settings.is_grey)
-        refresh(true);
     return false;
 }
 
@@ -341,18 +331,6 @@ uint64_t picture_coder_t::tidy(uint64_t now_ms) {
     return 0;
 }
 
-picture_coder_t::statistics_t picture_coder_t::statistics() const {
-    const auto saved = [&](uint64_t sent) {
-        return state_->blocks == 0
-                   ? 0.0F
-                   : 100.0F - 100.0F * static_cast<float>(sent) / static_cast<float>(state_->blocks);
-    };
-    return {saved(state_->luma_blocks),
-            saved(state_->chroma_blocks),
-            100 * state_->luma.used(),
-            100 * state_->chroma.used()};
-}
-
 // Which tiles are sent, and which of their blocks: row after row.
 std::vector<work_t> picture_coder_t::state_t::find_work(const news_t& news, uint64_t now_ms) {
     struct masks_t {
@@ -360,7 +338,7 @@ std::vector<work_t> picture_coder_t::state_t::find_work(const news_t& news, uint
         uint16_t changed = 0;
     };
     std::vector<masks_t> masks(tiles.size());
-    const bool has_moves = settings.uses_moves && news.displacement != point_t();
+    const bool has_moves = news.displacement != point_t();
     for (uint32_t y = 0; y < news.changed.rows(); ++y) {
         if (!news.changed.is_row_marked(y))
             continue;
@@ -550,7 +528,6 @@ picture_coder_t::batches_t picture_coder_t::code(const news_t& news, uint64_t no
         state.sharpen(works, news, now_ms);
     if (works.empty())
         return {};
-    state.blocks += works.size() * 16;
     std::ranges::stable_partition(works,
                                   [&](const work_t& work) { return work.mode == state.settings.mode; });
 
@@ -572,7 +549,7 @@ int picture_coder_t::state_t::level_for(std::span<const work_t> works) const {
     const auto is_fleeting = [](const work_t& work) { return work.is_hot && work.content >= photo_content; };
     if (std::ranges::count_if(works, is_fleeting) * 2 > std::ssize(works))
         return fleeting_level;
-    return works.size() <= few_tiles ? Z_BEST_COMPRESSION : settings.compression_level;
+    return works.size() <= few_tiles ? Z_BEST_COMPRESSION : usual_level;
 }
 
 ref_ptr<peer::batch_t> picture_coder_t::state_t::code_batch(uint8_t index, std::span<const work_t> works,
@@ -636,8 +613,6 @@ void picture_coder_t::state_t::code_vp8(const work_t& work, const surface_t& fra
     memory.has_planes = memory.is_still = memory.is_due = false;
     memory.unsent = 0;
     memory.vp8_bytes = end - start;
-    luma_blocks += 16;
-    chroma_blocks += 16;
 }
 
 void picture_coder_t::state_t::fill_planes(const work_t& work, const surface_t& frame,
@@ -647,15 +622,6 @@ void picture_coder_t::state_t::fill_planes(const work_t& work, const surface_t& 
     const auto row = static_cast<int32_t>(work.index / columns);
     pixels_to_planes(
         frame, work.index % columns, work.index / columns, mode, planes.luma.data(), planes.chroma.data());
-    if (settings.is_grey) {
-        const uint32_t bytes = chroma_size(mode.subsampling());
-        if (mode.subsampling() == subsampling_t::yuv444)
-            std::fill_n(reinterpret_cast<uint16_t*>(planes.chroma.data()),
-                        bytes / sizeof(uint16_t),
-                        mode.neutral_chroma());
-        else
-            std::fill_n(planes.chroma.data(), bytes, static_cast<uint8_t>(mode.neutral_chroma()));
-    }
     planes.sign(mode, {size.width - column * tile_size, size.height - row * tile_size});
 }
 
@@ -700,7 +666,6 @@ bool picture_coder_t::state_t::code_still(const work_t& work, const surface_t& f
     const bool is_whole = (tile.moved | tile.changed) == 0xFFFF;
     memory.ybits = is_whole ? mode.ybits() : std::min(memory.ybits, mode.ybits());
     memory.cbits = is_whole ? mode.cbits() : std::min(memory.cbits, mode.cbits());
-    memory.is_grey = settings.is_grey;
     memory.is_still = true;
 
     if (tile.luma_id != spare_id) {
@@ -723,16 +688,12 @@ bool picture_coder_t::state_t::code_still(const work_t& work, const surface_t& f
         tile.moved = 0;
 
     const uint16_t carried = tile.carried();
-    const auto count = static_cast<uint32_t>(std::popcount(carried));
-    if (!(tile.flags & peer::tile_t::luma_is_known) && carried) {
+    if (!(tile.flags & peer::tile_t::luma_is_known) && carried)
         to.luma.write(planes.luma.data(), luma_shape, carried);
-        luma_blocks += count;
-    }
     if (!(tile.flags & peer::tile_t::chroma_is_known) && carried) {
         const plane_shape_t shape = chroma_shape(subsampling);
         to.chroma.write(planes.chroma.data(), shape, carried);
         to.chroma.write(planes.chroma.data() + shape.size(), shape, carried);
-        chroma_blocks += count;
     }
     return true;
 }

@@ -19,10 +19,6 @@ struct coding_settings_t {
     pixel_mode_t mode;         // of what stands still
     uint32_t vp8_quality = 15; // of what changes as often as a video does: 0 to 63
     bool gets_sharp = false;   // whatever the mode, once it has stood still and the line has room
-    int compression_level = 6; // zlib's
-    bool uses_vp8 = true;      // never at 4:4:4
-    bool uses_moves = true;
-    bool is_grey = false;
 };
 
 // Turns the pictures of a monitor into batches for one viewer. It remembers what he has, and codes only what
@@ -67,14 +63,6 @@ public:
     // Frees what only a video needs, once there has been none for a while. Returns in how many milliseconds
     // to call it again, also when nothing changes; 0 when there is nothing to free.
     uint64_t tidy(uint64_t now_ms);
-
-    struct statistics_t { // in percent
-        float luma_saved = 0;
-        float chroma_saved = 0;
-        float luma_cache_used = 0;
-        float chroma_cache_used = 0;
-    };
-    statistics_t statistics() const;
 
 private:
     struct state_t;

@@ -253,8 +253,7 @@ TEST(picture_coding, is_right_after_any_life) {
                 line.coder.refresh(true);
                 break;
             case 4:
-                line.settings.is_grey = !line.settings.is_grey;
-                break;
+                break; // the same picture once more
             case 5:
                 desk = desk_t({200 + below(150), 130 + below(100)});
                 break;

@@ -32,7 +32,6 @@ public:
     uint32_t chroma_shift() const { return 9u - cbits_; }
     sample_expansion_t luma_expansion() const;
     sample_expansion_t chroma_expansion() const;
-    uint16_t neutral_chroma() const { return static_cast<uint16_t>(1u << (cbits_ - 1)); } // grey
 
     string_t to_string() const; // "quality(subsampling=420, ybits=6, cbits=7)"
 

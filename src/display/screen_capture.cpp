@@ -63,8 +63,7 @@ std::vector<rect_t> parts_to_fetch(const block_map_t& marked) {
             left = 0;
             right = marked.columns();
         }
-        rect_t part(left, top, right, row);
-        part = part * block_size;
+        rect_t part(left * block_size, top * block_size, right * block_size, row * block_size);
         rect_intersect(part, picture, &part);
         parts.push_back(part);
     }
@@ -242,6 +241,12 @@ static screen_pixels_t pixels_of(const xcb_setup_t* setup, const xcb_screen_t& s
     return {};
 }
 
+// A request to an extension that isn't there would end the connection.
+static bool has_extension(xcb_connection_t* connection, xcb_extension_t& extension) {
+    const xcb_query_extension_reply_t* const answer = xcb_get_extension_data(connection, &extension);
+    return answer && answer->present;
+}
+
 screen_capture_t::worker_t::worker_t(screen_t& screen)
     : screen_(screen), connection_(xcb_connect(DisplayString(screen.x11().display()), nullptr)) {
     xcb_connection_t* const connection = connection_.get();
@@ -262,11 +267,13 @@ screen_capture_t::worker_t::worker_t(screen_t& screen)
         throw x11_exception_t("The X server has no MIT-SHM 1.2.");
     shm_image_t(connection, {1, 1}, pixels_.format()); // raises where the display is another computer's
 
-    const answer_t<xcb_xfixes_query_version_reply_t> fixes(
-        xcb_xfixes_query_version_reply(connection, xcb_xfixes_query_version(connection, 5, 0), nullptr));
-    const answer_t<xcb_damage_query_version_reply_t> damage(
-        xcb_damage_query_version_reply(connection, xcb_damage_query_version(connection, 1, 1), nullptr));
-    has_damage_ = fixes && damage;
+    if (has_extension(connection, xcb_xfixes_id) && has_extension(connection, xcb_damage_id)) {
+        const answer_t<xcb_xfixes_query_version_reply_t> fixes(
+            xcb_xfixes_query_version_reply(connection, xcb_xfixes_query_version(connection, 5, 0), nullptr));
+        const answer_t<xcb_damage_query_version_reply_t> damage(
+            xcb_damage_query_version_reply(connection, xcb_damage_query_version(connection, 1, 1), nullptr));
+        has_damage_ = fixes && damage;
+    }
     if (has_damage_) {
         damage_event_ = xcb_get_extension_data(connection, &xcb_damage_id)->first_event + XCB_DAMAGE_NOTIFY;
         damage_ = xcb_generate_id(connection);

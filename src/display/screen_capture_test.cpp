@@ -123,6 +123,20 @@ TEST(screen_capture, shows_what_changes_and_rests_while_nothing_does) {
     EXPECT_LE(reader.frames(), frames + 2) << "no frame without a change";
 }
 
+TEST(screen_capture, sees_changes_that_the_server_does_not_report) {
+    const test_desktop_t desktop({640, 480}, test_desktop_t::server_t::no_damage);
+    painter_t painter;
+    x_dispatcher_t x11;
+    screen_t screen(x11);
+    screen_capture_t capture(screen);
+    const test_reader_t reader(capture, "");
+    const Window window = painter.add_window({100, 100, 300, 200});
+    for (const uint32_t color : {0xff0000, 0x00ff00}) {
+        painter.fill(window, {17, 23, 40, 61}, color);
+        EXPECT_TRUE(eventually([&] { return reader.sees(painter.screen(rect_t(extent_t{640, 480}))); }));
+    }
+}
+
 TEST(screen_capture, leaves_nothing_behind_when_it_or_the_server_is_killed) {
     test_desktop_t desktop({640, 480});
     const auto capture_at_full_speed = [&] {

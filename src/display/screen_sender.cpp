@@ -143,10 +143,10 @@ public:
         }
         wake();
     }
-    template <class Read>
-    auto look(Read read) const {
+    monitor_t sent_monitor() const {
         const std::lock_guard guard(mutex_);
-        return read(wanted_, statistics_);
+        const monitor_t* const monitor = monitor_of(wanted_);
+        return monitor ? *monitor : monitor_t();
     }
 
 private:
@@ -184,7 +184,6 @@ private:
 
     mutable std::mutex mutex_; // guards:
     wanted_t wanted_;
-    statistics_t statistics_;
 
     // Only a step touches these.
     picture_coder_t coder_;
@@ -195,7 +194,6 @@ private:
     uint8_t pointer_number_ = 0;
     bool is_paused_ = false; // as the viewer knows it
     bool has_asked_ = false; // him to tell which pictures he has shown
-    rate_counter_t frames_;
 
     std::atomic<uint32_t> wakes_ = 0;
     msg_port_t port_;
@@ -327,9 +325,7 @@ void screen_sender_t::worker_t::send_frame(const wanted_t& now) {
         uint32_t bytes = 0;
         for (const auto& batch : batches)
             bytes += batch->luma.size() + batch->chroma.size() + batch->vp8.size();
-        const uint32_t rate = frames_.tick();
         const std::lock_guard guard(mutex_);
-        statistics_ = {coder_.statistics(), rate};
         // Before it leaves, since the line may be full at once.
         wanted_.line.add_sent(bytes, !coder_.has_more(), monotonic_ms());
         wanted_.lag.add_sent(number_, bytes, monotonic_ms());
@@ -375,10 +371,7 @@ bool screen_sender_t::choose_monitor(uint32_t index) {
 }
 
 monitor_t screen_sender_t::monitor() const {
-    return worker_->look([](const auto& wanted, const auto&) {
-        const monitor_t* const monitor = worker_t::monitor_of(wanted);
-        return monitor ? *monitor : monitor_t();
-    });
+    return worker_->sent_monitor();
 }
 
 void screen_sender_t::set_line_full(bool on) {
@@ -407,21 +400,6 @@ void screen_sender_t::set_vp8_quality(uint32_t quality) {
     worker_->want([&](auto& wanted) { wanted.coding.vp8_quality = quality; });
 }
 
-void screen_sender_t::set_compression_level(int level) {
-    worker_->want([&](auto& wanted) { wanted.coding.compression_level = level; });
-}
-
-void screen_sender_t::set_uses(bool vp8, bool moves) {
-    worker_->want([&](auto& wanted) {
-        wanted.coding.uses_vp8 = vp8;
-        wanted.coding.uses_moves = moves;
-    });
-}
-
-void screen_sender_t::set_grey(bool on) {
-    worker_->want([&](auto& wanted) { wanted.coding.is_grey = on; });
-}
-
 void screen_sender_t::request_reset() {
     worker_->want([](auto& wanted) { wanted.resets = true; });
 }
@@ -438,10 +416,6 @@ void screen_sender_t::announce_monitor(const string_t& name) {
         wanted.active_monitor = name;
         wanted.announces_monitor = true;
     });
-}
-
-screen_sender_t::statistics_t screen_sender_t::statistics() const {
-    return worker_->look([](const auto&, const auto& statistics) { return statistics; });
 }
 
 } // namespace app

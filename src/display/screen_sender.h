@@ -57,21 +57,12 @@ public:
     void set_level(uint32_t level, bool at_once); // 0 to 9; else each tile at its next change
     void set_lossless(bool on);                   // 4:4:4, which is exact at level 9
     void set_vp8_quality(uint32_t quality);       // 0 to 63
-    void set_compression_level(int level);        // zlib's
-    void set_uses(bool vp8, bool moves);
-    void set_grey(bool on);
 
     // The viewer has lost the thread (command 18), or wants to see everything anew (command 15).
     void request_reset();
 
     void send_pointer(const ref_ptr<cursor_shape_t>& shape); // each one that the pointer takes
     void announce_monitor(const string_t& name);             // the one with the active window
-
-    struct statistics_t {
-        picture_coder_t::statistics_t coder;
-        uint32_t frames_per_second = 0;
-    };
-    statistics_t statistics() const;
 
 private:
     class worker_t;

@@ -29,7 +29,6 @@ public:
 
     void commit();                 // at the end of a frame: the viewer has all that was placed
     void clear(uint32_t capacity); // with so many numbers from now on
-    float used() const { return static_cast<float>(known_.size()) / static_cast<float>(capacity_); }
 
 private:
     mutable std::mutex mutex_;

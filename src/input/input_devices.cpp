@@ -57,14 +57,14 @@ void use_keyboard(x_dispatcher_t& x11, uint32_t keyboard) {
     }
 }
 
-bool repeats_keys(x_dispatcher_t& x11, uint32_t keyboard) {
+uint32_t key_controls(x_dispatcher_t& x11, uint32_t keyboard) {
     XkbDescPtr description = XkbGetMap(x11.display(), 0, keyboard);
-    const bool repeats = description &&
-                         XkbGetControls(x11.display(), XkbControlsEnabledMask, description) == Success &&
-                         description->ctrls->enabled_ctrls & XkbRepeatKeysMask;
+    const bool is_known =
+        description && XkbGetControls(x11.display(), XkbControlsEnabledMask, description) == Success;
+    const uint32_t controls = is_known ? description->ctrls->enabled_ctrls : 0;
     if (description)
         XkbFreeKeyboard(description, 0, True);
-    return repeats;
+    return controls;
 }
 
 void release_device(x_dispatcher_t& x11, uint32_t id) {

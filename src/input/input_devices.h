@@ -19,9 +19,9 @@ std::vector<input_device_t> input_devices(x_dispatcher_t& x11);
 uint32_t injected_keyboard(x_dispatcher_t& x11); // XKB's core keyboard where the server doesn't tell
 
 // The desktop's own keyboard is a copy of the one used last: of its keymap, and of whether its keys repeat.
-uint32_t keyboard_used_last(x_dispatcher_t& x11);          // 0 where the server doesn't tell
-void use_keyboard(x_dispatcher_t& x11, uint32_t keyboard); // copies this one, and presses nothing
-bool repeats_keys(x_dispatcher_t& x11, uint32_t keyboard);
+uint32_t keyboard_used_last(x_dispatcher_t& x11);              // 0 where the server doesn't tell
+void use_keyboard(x_dispatcher_t& x11, uint32_t keyboard);     // copies this one, and presses nothing
+uint32_t key_controls(x_dispatcher_t& x11, uint32_t keyboard); // XKB's, that are on
 
 void release_device(x_dispatcher_t& x11, uint32_t device); // lets go of all keys and buttons that it holds
 

@@ -23,7 +23,7 @@ input_injector_t::input_injector_t(x_dispatcher_t& x11) : x11_(x11) {
         }
         xkb_event_ = select_xkb_events(x11_);
         x11_.add_handler(xkb_event_, {this, &input_injector_t::on_controls});
-        set_repetition(false);
+        set_key_controls(false);
         spare_keys_ = std::make_unique<spare_keys_t>(x11_);
         map_ = std::make_unique<keyboard_map_t>(x11_);
     });
@@ -39,23 +39,30 @@ input_injector_t::~input_injector_t() {
     x11_.send([this] {
         map_.reset();
         spare_keys_.reset();
-        set_repetition(true);
+        set_key_controls(true);
         XSync(x11_.display(), False);
     });
 }
 
+// What helps a hand at a real keyboard: a key that it holds repeats, one that it touches doesn't count, and
+// Shift waits for the next one.
+static constexpr unsigned for_hands =
+    XkbRepeatKeysMask | XkbSlowKeysMask | XkbBounceKeysMask | XkbStickyKeysMask;
+
 // The viewers' keys repeat at the viewers'. X would repeat one whose release the line holds up. Real
 // keyboards keep what their user has chosen, also when this process is killed: only XTEST's changes. Where it
 // has been used last, the desktop's own keyboard is still a copy of what it was.
-void input_injector_t::set_repetition(bool on) {
+void input_injector_t::set_key_controls(bool on) {
     const uint32_t keyboard = injected_keyboard(x11_);
     if (keyboard == XkbUseCoreKbd)
         return;
     const std::vector<input_device_t> devices = input_devices(x11_);
     const auto real = std::ranges::find_if(
         devices, [](const input_device_t& device) { return device.is_keyboard && !device.is_injected; });
-    const bool repeats = on && (real == devices.end() || repeats_keys(x11_, real->id));
-    XkbChangeEnabledControls(x11_.display(), keyboard, XkbRepeatKeysMask, repeats ? XkbRepeatKeysMask : 0);
+    unsigned controls = on ? XkbRepeatKeysMask : 0;
+    if (on && real != devices.end())
+        controls = key_controls(x11_, real->id) & for_hands;
+    XkbChangeEnabledControls(x11_.display(), keyboard, for_hands, controls);
     if (real != devices.end() && keyboard_used_last(x11_) == keyboard)
         use_keyboard(x11_, real->id);
 }
@@ -63,9 +70,10 @@ void input_injector_t::set_repetition(bool on) {
 // The desktop's settings apply to all keyboards.
 void input_injector_t::on_controls(XEvent& event) {
     const XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
-    if (xkb.any.xkb_type == XkbControlsNotify && xkb.ctrls.enabled_ctrl_changes & XkbRepeatKeysMask &&
-        xkb.ctrls.enabled_ctrls & XkbRepeatKeysMask && xkb.any.device == injected_keyboard(x11_))
-        set_repetition(false);
+    if (xkb.any.xkb_type == XkbControlsNotify &&
+        xkb.ctrls.enabled_ctrl_changes & xkb.ctrls.enabled_ctrls & for_hands &&
+        xkb.any.device == injected_keyboard(x11_))
+        set_key_controls(false);
 }
 
 // Keys
@@ -322,6 +330,15 @@ private:
     Display* const display_;
 };
 
+// XTEST's buttons are exchanged as the real ones are, as for a left hand. The viewer has chosen his own.
+unsigned input_injector_t::real_button(int button) const {
+    std::array<unsigned char, 255> meanings{};
+    const int count = XGetPointerMapping(x11_.display(), meanings.data(), static_cast<int>(meanings.size()));
+    const auto end = meanings.begin() + std::min(count, static_cast<int>(meanings.size()));
+    const auto found = std::find(meanings.begin(), end, button);
+    return static_cast<unsigned>(found != end ? found - meanings.begin() + 1 : button);
+}
+
 bool input_injector_t::press_button(const void* viewer, point_t place, int button) {
     const server_grab_t grab(x11_.display(), !protected_.empty());
     if (is_protected(place)) {
@@ -336,7 +353,7 @@ bool input_injector_t::press_button(const void* viewer, point_t place, int butto
         buttons_.push_back({viewer, button});
     put_pointer(place);
     if (!was_down)
-        XTestFakeButtonEvent(x11_.display(), static_cast<unsigned>(button), True, 0);
+        XTestFakeButtonEvent(x11_.display(), real_button(button), True, 0);
     return true;
 }
 
@@ -344,7 +361,7 @@ void input_injector_t::release_button(const void* viewer, int button) {
     const size_t erased = std::erase_if(
         buttons_, [&](const held_button_t& held) { return held.viewer == viewer && held.button == button; });
     if (erased && std::ranges::find(buttons_, button, &held_button_t::button) == buttons_.end())
-        XTestFakeButtonEvent(x11_.display(), static_cast<unsigned>(button), False, 0);
+        XTestFakeButtonEvent(x11_.display(), real_button(button), False, 0);
 }
 
 bool input_injector_t::turn_wheel(point_t place, bool is_up) {
@@ -352,8 +369,9 @@ bool input_injector_t::turn_wheel(point_t place, bool is_up) {
     if (is_protected(place))
         return false;
     put_pointer(place);
+    const unsigned button = real_button(is_up ? 4 : 5);
     for (const int is_down : {True, False})
-        XTestFakeButtonEvent(x11_.display(), is_up ? 4 : 5, is_down, 0);
+        XTestFakeButtonEvent(x11_.display(), button, is_down, 0);
     return true;
 }
 

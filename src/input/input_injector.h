@@ -80,7 +80,7 @@ private:
     };
 
     void on_controls(_XEvent& event);
-    void set_repetition(bool on);
+    void set_key_controls(bool on);
     state_t state() const;
     void refresh_keymap();
     bool changes_windows(const typed_key_t& key, uint8_t keycode) const;
@@ -93,6 +93,7 @@ private:
     void let_go(const held_key_t& held);
 
     void put_pointer(point_t place);
+    unsigned real_button(int button) const;
     bool is_protected(point_t place) const;
     bool has_protected_focus() const;
     unsigned long top_window(unsigned long window) const;

@@ -84,6 +84,25 @@ TEST_F(remote_input_t, lets_go_of_what_is_held_whatever_has_changed) {
     EXPECT_EQ(troubles(), std::vector<uint32_t>{input_trouble_t::key_refused});
 }
 
+// A left hand has exchanged them there, and somebody the directions of the wheel.
+TEST_F(remote_input_t, presses_the_buttons_that_the_viewer_means) {
+    desktop_.click(point_t{10, 10}); // the server's own mouse has fewer buttons than XTEST
+    desktop_.run({"xmodmap", "-e", "pointer = 3 2 1 5 4"});
+    Display* const display = XOpenDisplay(desktop_.display().c_str());
+    XSelectInput(display, DefaultRootWindow(display), ButtonPressMask);
+    XSync(display, 0);
+    play({pointer({20, 20}, pointer_t::left_down),
+          pointer({20, 20}, pointer_t::left_up),
+          pointer({20, 20}, 0, 300)});
+    for (const unsigned button : {1u, 4u}) {
+        XEvent event;
+        XNextEvent(display, &event);
+        EXPECT_EQ(event.xbutton.button, button);
+    }
+    EXPECT_EQ(pointer_state(desktop_).mask, 0u);
+    XCloseDisplay(display);
+}
+
 TEST_F(remote_input_t, of_two_viewers_holds_what_either_holds) {
     input_receiver_t other(host_.x11, host_.injector, host_.local_input, [](const peer::record_t&) {});
     const auto handlers = other.record_handlers();

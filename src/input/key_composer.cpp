@@ -66,8 +66,9 @@ static uint16_t locks_of(uint32_t state) {
 
 void key_composer_t::handle_key(const view_key_event_t& event) {
     locks_ = locks_of(event.state);
-    const bool is_keypad_digit = event.keysym >= XKB_KEY_KP_0 && event.keysym <= XKB_KEY_KP_9;
-    if (is_keypad_digit && !is_by_place_ && !(event.state & ShiftMask)) // on some keyboards without Num Lock
+    const bool is_keypad_number = (event.keysym >= XKB_KEY_KP_0 && event.keysym <= XKB_KEY_KP_9) ||
+                                  event.keysym == XKB_KEY_KP_Decimal || event.keysym == XKB_KEY_KP_Separator;
+    if (is_keypad_number && !is_by_place_ && !(event.state & ShiftMask)) // on some keyboards without Num Lock
         locks_ |= peer::key_t::num_lock;
     drop_modifiers(~event.state);
     const auto found = down_.find(event.keycode);

@@ -386,6 +386,17 @@ TEST_F(typing_t, writes_500_characters_that_no_key_has) {
     expect_typed(expected);
 }
 
+// Whose hands tremble has his keys wait until they are held.
+TEST_F(typing_t, needs_no_patience_where_real_keys_do) {
+    const child_process_t reader = start_reader();
+    Display* const settings = XOpenDisplay(host_desktop_.display().c_str());
+    XkbChangeEnabledControls(settings, XkbUseCoreKbd, XkbSlowKeysMask, XkbSlowKeysMask);
+    XCloseDisplay(settings);
+    host_t host(host_desktop_);
+    host.deliver(text_record("hello"));
+    expect_typed("hello");
+}
+
 TEST_F(typing_t, takes_a_modifier_along_that_is_held_already) {
     const child_process_t reader = start_reader();
     host_t host(host_desktop_);

@@ -28,7 +28,7 @@ std::shared_ptr<msg_loop_t> shared_loop() {
 } // namespace
 
 ipc_channel_t::ipc_channel_t(worker_pool_t& pool, link_end_t end, dispatcher_t& handlers)
-    : service_t(pool), link_(end.is_valid() ? std::make_unique<link_t>(std::move(end)) : nullptr),
+    : pool_(pool), link_(end.is_valid() ? std::make_unique<link_t>(std::move(end)) : nullptr),
       port_(handlers) {}
 
 void ipc_channel_t::send(const packet_t& record) {
@@ -36,17 +36,16 @@ void ipc_channel_t::send(const packet_t& record) {
         link_->send(record);
 }
 
-void ipc_channel_t::on_start() {
-    if (!link_)
+void ipc_channel_t::start() {
+    if (!link_ || loop_)
         return;
-    is_stopping_ = false;
     port_.open();
     loop_ = shared_loop();
     loop_->watch_add(link_->socket(), callable_t<void()>(this, &ipc_channel_t::on_wakeup));
 }
 
-void ipc_channel_t::on_stop() {
-    if (!link_)
+void ipc_channel_t::stop() {
+    if (!loop_)
         return;
     loop_->watch_remove(link_->socket());
     is_stopping_ = true;

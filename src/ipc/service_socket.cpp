@@ -38,9 +38,47 @@ sockaddr_un address_in(const fd_handle_t& folder) {
     return address;
 }
 
+// Of a socket without a file.
+sockaddr_un address_of(char_view_t name) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    name.copy(address.sun_path + 1, sizeof(address.sun_path) - 1); // behind a zero, which marks such a name
+    return address;
+}
+
+bool bind_to(const fd_handle_t& socket, const sockaddr_un& address) {
+    return bind(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) == 0;
+}
+
+// Under a name that nobody can guess, and take first.
+bool bind_without_file(const fd_handle_t& socket, const fd_handle_t& folder) {
+    const string_t name = unique_file_name(program_name(), "socket");
+    const fd_handle_t file(
+        openat(folder.fd(), service_socket_name().c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    return bind_to(socket, address_of(name)) &&
+           write(file.fd(), name.c_str(), name.length()) == static_cast<ssize_t>(name.length());
+}
+
+bool connect_to(const fd_handle_t& socket, const sockaddr_un& address) {
+    while (connect(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0) {
+        if (errno != EINTR)
+            return false;
+    }
+    return true;
+}
+
+bool connect_without_file(const fd_handle_t& socket, const fd_handle_t& folder) {
+    char name[sizeof(sockaddr_un::sun_path) - 1];
+    const fd_handle_t file(
+        openat(folder.fd(), service_socket_name().c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    const ssize_t size = read(file.fd(), name, sizeof(name));
+    return size > 0 && connect_to(socket, address_of({name, static_cast<size_t>(size)}));
+}
+
 } // namespace
 
-string_t service_socket_name(const version_t& version) {
+string_t service_socket_name() {
+    const version_t& version = program_version();
     const string_t name = version.to_string();
     return version.build == 0 ? name : name + string_format("-%u", version.build);
 }
@@ -64,11 +102,8 @@ link_end_t connect_to_service(const string_t& folder, uint32_t timeout_ms) {
     setsockopt(socket.fd(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof(patience)); // for connect()
     setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof(patience));
 
-    const sockaddr_un address = address_in(directory);
-    while (connect(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0) {
-        if (errno != EINTR)
-            return {};
-    }
+    if (!connect_to(socket, address_in(directory)) && !connect_without_file(socket, directory))
+        return {};
     ucred service{};
     socklen_t size = sizeof(service);
     if (getsockopt(socket.fd(), SOL_SOCKET, SO_PEERCRED, &service, &size) != 0 ||
@@ -80,7 +115,7 @@ link_end_t connect_to_service(const string_t& folder, uint32_t timeout_ms) {
 bool is_system_wide_service(const string_t& folder) {
     struct stat state;
     const string_t path = path_join(folder, service_socket_name());
-    return stat(path.c_str(), &state) == 0 && (state.st_mode & S_IWOTH);
+    return stat(path.c_str(), &state) == 0 && S_ISSOCK(state.st_mode) && (state.st_mode & S_IWOTH);
 }
 
 service_socket_t::~service_socket_t() {
@@ -120,9 +155,10 @@ bool service_socket_t::open() {
     const string_t name = service_socket_name();
     unlinkat(folder_.fd(), name.c_str(), 0); // of one that was killed
     fd_handle_t socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    const sockaddr_un address = address_in(folder_);
+    const auto is_without_sockets = [&] { return errno == EPERM && !is_system_wide_; };
     if (!socket.is_valid() ||
-        bind(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) != 0 ||
+        (!bind_to(socket, address_in(folder_)) &&
+         !(is_without_sockets() && bind_without_file(socket, folder_))) ||
         fchmodat(folder_.fd(), name.c_str(), is_system_wide_ ? 0666 : 0600, 0) != 0 ||
         ::listen(socket.fd(), backlog) != 0) {
         log_write_l4(log_, "there can be no socket in %S (%i)", folder_path_, errno);

@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "base/errors/log.h"
-#include "base/system/version.h"
 #include "base/text/string.h"
 #include "base/threads/waitable.h"
 #include "ipc/link_end.h"
@@ -17,9 +16,10 @@ namespace app {
 //   /run/kelvane/6.2.1-1234         the system-wide service's
 //   /run/user/1000/kelvane/6.2.1    that of a user's own; without such a folder, in that of his settings
 //
-// An installation that has its settings in other folders has its socket there, too.
+// An installation that has its settings in other folders has its socket there, too. Most memory sticks can't
+// hold one: there, a file in its place has the name of a socket that needs none.
 string_t service_folder(bool is_system_wide);
-string_t service_socket_name(const version_t& version = program_version());
+string_t service_socket_name();
 
 // Waits for a service that is just starting. Invalid when there is none, it refuses, or doesn't answer in
 // time; also where one of another user than root or our own answers.

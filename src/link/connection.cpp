@@ -5,8 +5,7 @@
 
 namespace vorlix {
 
-connection_t::connection_t(vorlix_node& node, framing_t framing)
-    : framed_stream_t(framing), worker_(make_ref<connection_worker_t>(node.lines(), *this)) {}
+connection_t::connection_t(vorlix_node& node) : worker_(make_ref<connection_worker_t>(node.lines(), *this)) {}
 
 connection_t::~connection_t() {
     worker_->let_go();

@@ -45,7 +45,7 @@ class connection_t final : public framed_stream_t {
 public:
     FIBER_NOTICE(reroute_msg_t); // it has moved: remote() tells something new
 
-    explicit connection_t(vorlix_node& node, framing_t framing = framing_t::varint);
+    explicit connection_t(vorlix_node& node);
     // Doesn't wait. What was written still leaves, for five seconds at most, and then the other end is told.
     ~connection_t() override;
 

@@ -100,6 +100,20 @@ TEST(direct_connection, may_be_one_of_many_that_begin_at_once) {
     });
 }
 
+// As after a VPN has been switched on.
+TEST(direct_connection, is_tried_anew_once_the_first_call_is_given_up) {
+    run_in_fiber([] {
+        test_node_t alice;
+        const test_listener_t silent;
+        auto connection = call(alice.node, {loopback, silent.port});
+        const auto first = silent.accept();
+        connection = nullptr;
+        ASSERT_TRUE(comes_true([&] { return alice.node.lines().sessions.empty(); }));
+        connection = call(alice.node, {loopback, silent.port});
+        const auto second = silent.accept();
+    });
+}
+
 TEST(direct_connection, tells_why_it_fails) {
     run_in_fiber([] {
         test_node_t alice, bob;

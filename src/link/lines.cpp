@@ -173,9 +173,12 @@ void lines_t::say_goodbye(deadline_t deadline) {
 // Lines
 
 ref_ptr<direct_route_t> lines_t::to_address(const endpoint_t& address) {
-    // The ports count: there may be several computers, or installations, behind one address.
+    // The ports count: there may be several computers, or installations, behind one address. An attempt that
+    // its caller has given up is left alone: it knows nothing of a VPN that has come since.
     const auto found = std::ranges::find_if(direct_routes_, [&](const auto& entry) {
-        return entry.address.is_set() && entry.address.to_string() == address.to_string() &&
+        const bool is_given_up =
+            entry.route->state() == packet_client_t::state_t::initial && entry.route.is_only_reference();
+        return entry.address.is_set() && entry.address.to_string() == address.to_string() && !is_given_up &&
                is_alive(*entry.route);
     });
     if (found != direct_routes_.end())
@@ -351,9 +354,11 @@ array_t<address_entry_t> lines_t::own_addresses(const address_entry_t& outside) 
     array_t<address_entry_t> addresses;
     list_t<network_interface_t> interfaces;
     if (listen_port_ != 0 && network_interfaces_enumerate(interfaces)) {
+        // Each group of containers has one, behind that by which the others find this computer.
+        const ipv4_t own = own_network_address();
         size_t left_out = interfaces.count() > max_addresses ? interfaces.count() - max_addresses : 0;
         for (const network_interface_t& one : interfaces) {
-            if (left_out > 0)
+            if (left_out > 0 && one.address != own)
                 --left_out;
             else
                 addresses.push({race_t::listener_address, one.address.value(), listen_port_});

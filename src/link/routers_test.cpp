@@ -4,6 +4,8 @@
 #include <atomic>
 #include <fstream>
 
+#include "base/net/host.h"
+#include "link/lines.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
 #include "net/test_network.h"
@@ -187,6 +189,24 @@ TEST(new_network, lets_a_computer_call_an_address_again_at_once) {
     });
     EXPECT_EQ(caller.wait(), 0);
     EXPECT_EQ(called.wait(), 0);
+}
+
+// Its containers bring ten more.
+TEST(own_addresses, name_the_one_by_which_others_find_this_computer) {
+    std::string commands = "&& ip link add near type veth peer name far && ip link set far up && "
+                           "ip link set near up && ip address add 10.0.0.1/24 dev near && "
+                           "ip route add default via 10.0.0.2";
+    for (int i = 1; i <= 10; ++i)
+        commands += " && ip address add 172.20." + std::to_string(i) + ".1/24 dev near";
+    run_in_network("127.0.0.1", commands, [] {
+        run_in_fiber([] {
+            test_node_t alice;
+            ASSERT_TRUE(comes_true([] { return own_network_address() == ipv4_t(10, 0, 0, 1); }));
+            const auto told = alice.node.lines().own_addresses({});
+            ASSERT_EQ(told.count(), 8u);
+            EXPECT_EQ(ipv4_t(told.first().address), ipv4_t(10, 0, 0, 1));
+        });
+    });
 }
 
 } // namespace

@@ -51,7 +51,6 @@ public:
     uint16_t first_port() const { return ports_.empty() ? 0 : ports_.front(); }
     bool has_port(uint16_t port) const;
     bool add_port(uint16_t port); // false when there is no room; a port that it has is not added again
-    void clear_ports() { ports_.clear(); }
 
     string_t to_string() const; // "invalid" when it names nobody
 

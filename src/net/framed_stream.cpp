@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/text/format.h"
-#include "net/socket_exception.h"
+#include "base/bytes/writer.h"
 
 namespace vorlix {
 
@@ -17,15 +16,12 @@ constexpr uint32_t read_cost = 64; // in bytes: about what a message takes, howe
 } // namespace
 
 void framed_stream_t::write_packet(std::span<const uint8_t> packet) {
-    write_packet(static_cast<uint32_t>(std::min<size_t>(packet.size(), UINT32_MAX)),
-                 [&](byte_fifo_t& output) { output.append(packet); });
+    write_packet(static_cast<uint32_t>(packet.size()), [&](byte_fifo_t& output) { output.append(packet); });
 }
 
 void framed_stream_t::write_packet(uint32_t size, const callable_t<void(byte_fifo_t&)>& write) {
-    if (size >= frame_limit(framing_))
-        throw socket_exception_t(string_format("Maximum packet size exceeded (m%i, %u).", framing_, size));
     output_.reserve(size_t{size} + 5); // when that raises, no length is left behind
-    frame_write_length(output_, framing_, size);
+    byte_writer_be_t(output_).write_varint32(size);
     write(output_);
     flush();
 }
@@ -51,10 +47,6 @@ void framed_stream_t::set_receiving(bool on) {
         pump();
 }
 
-void framed_stream_t::set_framing(framing_t framing) {
-    framing_ = framing;
-}
-
 void framed_stream_t::post_close(result_t result) {
     if (!std::exchange(is_closed_, true))
         send<close_msg_t>(result);
@@ -69,7 +61,7 @@ void framed_stream_t::pump() {
 // owner, and all other fibers, would wait for ever while its packets fill the memory.
 void framed_stream_t::read_for_a_turn() {
     uint32_t left = bytes_per_turn;
-    while (!is_closed_ && (reader_.has_begun() || (is_receiving_ && framing_ != framing_t::none))) {
+    while (!is_closed_ && (reader_.has_begun() || is_receiving_)) {
         if (left == 0) {
             if (!turns_)
                 turns_.emplace(scheduler(), nullptr, [this](const fiber::msg_t&) {
@@ -79,8 +71,6 @@ void framed_stream_t::read_for_a_turn() {
             goes_on_ = true;
             return turns_->post(make_ref<next_turn_msg_t>());
         }
-        if (!reader_.has_begun())
-            reader_ = frame_reader_t(framing_, reader_.max_size());
         const uint32_t count = raw_read(reader_.room());
         reader_.add(count);
         left -= std::min(left, count + read_cost);

@@ -14,8 +14,8 @@
 
 namespace vorlix {
 
-// Whole packets over any way for bytes that a derived class knows: the routes between two computers, or the
-// shared memory between two processes. All runs on its owner's thread.
+// Whole packets over any way for bytes that a derived class knows: connection_t has the routes between two
+// computers. All runs on its owner's thread.
 //
 //   connect_msg_t      it is connected
 //   data_msg_t         a packet
@@ -36,22 +36,19 @@ public:
     // the packet that has begun.
     static constexpr uint32_t bytes_per_turn = 64 << 10;
 
-    // What can't leave now leaves later, in its order. Raises a socket_exception_t when the packet is too
-    // long for the framing. In the second form, `write` appends so many bytes, which saves a copy.
+    // What can't leave now leaves later, in its order. In the second form, `write` appends so many bytes,
+    // which saves a copy.
     void write_packet(std::span<const uint8_t> packet);
     void write_packet(uint32_t size, const callable_t<void(byte_fifo_t&)>& write);
     uint32_t pending_output() const { return output_.size(); }
     void request_send(); // several requests get one answer
 
     void set_receiving(bool on);
-    void set_framing(framing_t framing);                                 // from the next packet on, both ways
     void set_max_packet(uint32_t bytes) { reader_.set_max_size(bytes); } // a longer one ends the stream
 
     void post_close(result_t result); // reads no more; only the first one counts
 
 protected:
-    explicit framed_stream_t(framing_t framing) : framing_(framing) {}
-
     // The derived class calls these: when it has connected, when it can take bytes again, and when it has
     // some. What one call of pump() leaves is read in the next turns. So if its destructor can wait, that
     // calls post_close() first.
@@ -69,8 +66,7 @@ private:
 
     void read_for_a_turn();
 
-    framing_t framing_;
-    frame_reader_t reader_{framing_};
+    frame_reader_t reader_{framing_t::varint};
     byte_fifo_t output_;
     bool is_receiving_ = false;
     bool send_requested_ = false;

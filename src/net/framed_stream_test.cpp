@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "net/socket_exception.h"
 #include "net/test_frames.h"
 #include "net/test_sockets.h"
 #include "net/test_stream.h"
@@ -15,8 +14,6 @@ namespace vorlix {
 namespace {
 
 struct ends_t {
-    explicit ends_t(framing_t framing) : frames(make_ref<stream_frames_t>(lower, framing)) {}
-
     std::string reports() const {
         std::string text;
         for (const auto& message : receive_all()) {
@@ -31,12 +28,12 @@ struct ends_t {
     }
 
     const ref_ptr<test_stream_t> lower = make_ref<test_stream_t>();
-    const ref_ptr<stream_frames_t> frames;
+    const ref_ptr<stream_frames_t> frames = make_ref<stream_frames_t>(lower);
 };
 
 TEST(framed_stream, sends_packets_in_order_through_a_narrow_way) {
     run_in_fiber([] {
-        const ends_t ends(framing_t::varint);
+        const ends_t ends;
         ends.lower->room = 2;
         ends.frames->write_packet(bytes_of("one"));
         ends.frames->write_packet(bytes_of("two"));
@@ -54,46 +51,19 @@ TEST(framed_stream, sends_packets_in_order_through_a_narrow_way) {
     });
 }
 
-TEST(framed_stream, refuses_packets_that_are_too_long_for_its_framing) {
-    const struct {
-        framing_t framing;
-        uint32_t longest;
-        const char* message;
-    } cases[] = {
-        {framing_t::u8, 254, "Maximum packet size exceeded (m1, 255)."},
-        {framing_t::u16, 65534, "Maximum packet size exceeded (m2, 65535)."},
-    };
-    for (const auto& c : cases) {
-        run_in_fiber([&] {
-            const ends_t ends(c.framing);
-            ends.frames->write_packet(mixed_bytes(c.longest));
-            const uint32_t written = ends.lower->written.size();
-            try {
-                ends.frames->write_packet(mixed_bytes(c.longest + 1));
-                ADD_FAILURE() << "it was sent";
-            } catch (const socket_exception_t& exception) {
-                EXPECT_EQ(exception.message(), c.message);
-            }
-            EXPECT_EQ(ends.lower->written.size() + ends.frames->pending_output(), written);
-        });
-    }
-}
-
-TEST(framed_stream, receives_while_it_is_wanted_in_the_framing_that_holds) {
+TEST(framed_stream, receives_while_it_is_wanted) {
     run_in_fiber([] {
-        const ends_t ends(framing_t::u16);
-        ends.lower->incoming.append(bytes_of({"\0\1a\0\2b", 6}));
+        const ends_t ends;
+        ends.lower->incoming.append(bytes_of("\1a\2b"));
         ends.lower->go_on();
         EXPECT_EQ(ends.reports(), "");
         ends.frames->set_receiving(true);
         EXPECT_EQ(ends.reports(), "a ");
 
-        // The one that has begun is finished as it began.
         ends.frames->set_receiving(false);
-        ends.frames->set_framing(framing_t::varint);
         ends.lower->incoming.append(bytes_of("c\1d\1e"));
         ends.lower->go_on();
-        EXPECT_EQ(ends.reports(), "bc ");
+        EXPECT_EQ(ends.reports(), "bc ") << "the one that has begun is finished";
         ends.frames->set_receiving(true);
         EXPECT_EQ(ends.reports(), "d e ");
     });
@@ -102,7 +72,6 @@ TEST(framed_stream, receives_while_it_is_wanted_in_the_framing_that_holds) {
 // A way that always has more.
 class endless_frames_t final : public framed_stream_t {
 public:
-    endless_frames_t() : framed_stream_t(framing_t::u16) {}
     uint64_t bytes = 0; // read of it
 
 private:
@@ -110,7 +79,7 @@ private:
         return static_cast<uint32_t>(output.size());
     }
     uint32_t raw_read(std::span<uint8_t> buffer) override {
-        std::ranges::fill(buffer, 7);
+        std::ranges::fill(buffer, 127); // packets of so many bytes
         bytes += buffer.size();
         return static_cast<uint32_t>(buffer.size());
     }
@@ -122,7 +91,7 @@ TEST(framed_stream, lets_its_owner_take_what_comes_and_hold_up_the_rest) {
         const auto frames = make_ref<endless_frames_t>();
         uint64_t taken = 0;
         frames->set_receiving(true);
-        while (taken < 50'000'000) {
+        while (taken < 10'000'000) {
             const auto message = fiber::fiber_receive();
             taken += msg_cast<framed_stream_t::data_msg_t>(*message, *frames)->packet.size();
             ASSERT_LT(frames->bytes, taken + 500'000);
@@ -158,7 +127,7 @@ TEST(framed_stream, slows_a_sender_whose_packets_nobody_wants) {
 
 TEST(framed_stream, ends_at_a_packet_that_is_longer_than_allowed) {
     run_in_fiber([] {
-        const ends_t ends(framing_t::varint);
+        const ends_t ends;
         ends.frames->set_max_packet(3);
         ends.frames->set_receiving(true);
         ends.lower->incoming.append(bytes_of("\1a\3abc\4abcd"));
@@ -179,7 +148,7 @@ TEST(framed_stream, reports_its_end_once) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.how);
         run_in_fiber([&] {
-            const ends_t ends(framing_t::varint);
+            const ends_t ends;
             ends.frames->set_receiving(true);
             ends.lower->incoming.append(bytes_of(c.incoming));
             ends.lower->end = result_closed;

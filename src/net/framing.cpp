@@ -19,22 +19,13 @@ constexpr uint32_t width(framing_t framing) {
 
 } // namespace
 
-uint32_t frame_limit(framing_t framing) {
-    return framing == framing_t::u8 ? UINT8_MAX : framing == framing_t::u16 ? UINT16_MAX : UINT32_MAX;
-}
-
-void frame_write_length(byte_fifo_t& fifo, framing_t framing, uint32_t length) {
-    byte_writer_be_t writer(fifo);
-    if (framing == framing_t::varint)
-        writer.write_varint32(length);
-    else
-        for (uint32_t left = width(framing); left > 0; --left)
-            writer.write_u8(static_cast<uint8_t>(length >> 8 * (left - 1)));
-}
-
 void frame_write(byte_fifo_t& fifo, framing_t framing, std::span<const uint8_t> packet) {
     fifo.reserve(packet.size() + width(framing)); // when that raises, no length is left behind
-    frame_write_length(fifo, framing, static_cast<uint32_t>(packet.size()));
+    byte_writer_be_t writer(fifo);
+    if (framing == framing_t::varint)
+        writer.write_varint32(static_cast<uint32_t>(packet.size()));
+    else
+        writer.write_u16(static_cast<uint16_t>(packet.size()));
     fifo.append(packet);
 }
 

@@ -11,17 +11,12 @@
 namespace vorlix {
 
 // What stands in front of each packet in a stream of bytes: its length, which doesn't count itself. The
-// number is how many bytes that takes, the highest first.
+// number is how many bytes that takes at most.
 enum class framing_t : uint8_t {
-    none, // so the packets can't be told apart again
-    u8,
-    u16,
-    u32 = 4,
-    varint, // 1 to 5, the lowest first
+    u16 = 2,    // the highest byte first
+    varint = 5, // the lowest first
 };
 
-uint32_t frame_limit(framing_t framing); // the highest number that fits
-void frame_write_length(byte_fifo_t& fifo, framing_t framing, uint32_t length);
 void frame_write(byte_fifo_t& fifo, framing_t framing, std::span<const uint8_t> packet);
 
 // Puts packets together again, however their bytes arrive:
@@ -35,10 +30,8 @@ class frame_reader_t {
 public:
     static constexpr uint32_t default_max_size = 64 << 20;
 
-    explicit frame_reader_t(framing_t framing, uint32_t max_size = default_max_size)
-        : framing_(framing), max_size_(max_size) {}
+    explicit frame_reader_t(framing_t framing) : framing_(framing) {}
     void set_max_size(uint32_t bytes) { max_size_ = bytes; }
-    uint32_t max_size() const { return max_size_; }
 
     std::span<uint8_t> room(); // within the packet in progress
     void add(uint32_t count);  // so many bytes have come there
@@ -56,7 +49,7 @@ private:
     void read_length();
 
     framing_t framing_;
-    uint32_t max_size_;
+    uint32_t max_size_ = default_max_size;
     state_t state_ = state_t::length;
     std::array<uint8_t, 5> prefix_ = {};
     uint32_t length_ = 0;

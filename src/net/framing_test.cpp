@@ -14,18 +14,13 @@ namespace {
 
 using bytes_t = std::vector<uint8_t>;
 
-constexpr framing_t all_framings[] = {framing_t::u8, framing_t::u16, framing_t::u32, framing_t::varint};
-
 TEST(framing, puts_the_length_in_front) {
     const struct {
         framing_t framing;
         size_t size;
         bytes_t length;
     } cases[] = {
-        {framing_t::none, 3, {}},
-        {framing_t::u8, 254, {0xFE}},
         {framing_t::u16, 258, {0x01, 0x02}},
-        {framing_t::u32, 0x010203, {0x00, 0x01, 0x02, 0x03}},
         {framing_t::varint, 0, {0x00}},
         {framing_t::varint, 127, {0x7F}},
         {framing_t::varint, 300, {0xAC, 0x02}},
@@ -43,12 +38,12 @@ TEST(framing, puts_the_length_in_front) {
 
 TEST(framing, reads_packets_however_their_bytes_arrive) {
     std::mt19937 random(1);
-    for (const framing_t framing : all_framings) {
+    for (const framing_t framing : {framing_t::u16, framing_t::varint}) {
         SCOPED_TRACE(static_cast<int>(framing));
         std::vector<bytes_t> sent, received;
         byte_fifo_t line;
         for (const size_t size : {0, 1, 0, 127, 128, 255, 65535, 200'000, 2}) {
-            if (size <= frame_limit(framing)) {
+            if (framing == framing_t::varint || size <= UINT16_MAX) {
                 sent.push_back(mixed_bytes(size));
                 frame_write(line, framing, sent.back());
             }
@@ -77,21 +72,18 @@ TEST(framing, reads_packets_however_their_bytes_arrive) {
 
 TEST(framing, trusts_no_length) {
     const struct {
-        framing_t framing;
         bytes_t length;
         bool is_too_long;
     } cases[] = {
-        {framing_t::u32, {0x04, 0x00, 0x00, 0x00}, false}, // 64 MiB
-        {framing_t::u32, {0x04, 0x00, 0x00, 0x01}, true},
-        {framing_t::varint, {0x80, 0x80, 0x80, 0x20}, false},
-        {framing_t::varint, {0x81, 0x80, 0x80, 0x20}, true},
-        {framing_t::varint, {0x81, 0x80, 0x80, 0x80, 0x10}, true}, // 2^32 + 1, which is more than 1
-        {framing_t::varint, {0x80, 0x80, 0x80, 0x80, 0x80}, true}, // has no end
+        {{0x80, 0x80, 0x80, 0x20}, false}, // 64 MiB
+        {{0x81, 0x80, 0x80, 0x20}, true},
+        {{0x81, 0x80, 0x80, 0x80, 0x10}, true}, // 2^32 + 1, which is more than 1
+        {{0x80, 0x80, 0x80, 0x80, 0x80}, true}, // has no end
     };
     watch_allocations();
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::PrintToString(c.length));
-        frame_reader_t reader(c.framing);
+        frame_reader_t reader(framing_t::varint);
         largest_allocation = 0;
         EXPECT_EQ(reader.add(c.length), c.length.size());
         EXPECT_EQ(reader.is_too_long(), c.is_too_long);

@@ -45,16 +45,4 @@ result_t layered_stream_t::handle(const fiber::msg_t& message) {
     return result_success;
 }
 
-result_t layered_stream_t::read(std::span<uint8_t> buffer, uint32_t& count) {
-    const result_t result = lower_->read(buffer, count);
-    received_ += count;
-    return result;
-}
-
-result_t layered_stream_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
-    const result_t result = lower_->write(bytes, count);
-    sent_ += count;
-    return result;
-}
-
 } // namespace vorlix

@@ -29,12 +29,12 @@ public:
     // Once, before all else. From now on the lower stream reports to this one.
     void set_base(ref_ptr<stream_t> lower);
 
-    result_t read(std::span<uint8_t> buffer, uint32_t& count) override;
-    result_t write(std::span<const uint8_t> bytes, uint32_t& count) override;
+    result_t read(std::span<uint8_t> buffer, uint32_t& count) override { return lower_->read(buffer, count); }
+    result_t write(std::span<const uint8_t> bytes, uint32_t& count) override {
+        return lower_->write(bytes, count);
+    }
     void request_readable() override { lower_->request_readable(); }
     void request_writable() override { lower_->request_writable(); }
-    uint64_t bytes_received() const override { return received_; } // without those of the negotiation
-    uint64_t bytes_sent() const override { return sent_; }
 
     stream_t& base() override { return lower_->base(); }
     stream_t* layer(uint32_t n) override { return lower_->layer(n); } // a tunnel doesn't count as a layer
@@ -50,8 +50,6 @@ protected:
     stream_t& lower() const { return *lower_; }
 
     log_source_t log_{"stream"};
-    uint64_t received_ = 0;
-    uint64_t sent_ = 0;
 
 private:
     void start_worker();

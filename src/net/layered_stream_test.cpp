@@ -66,7 +66,6 @@ TEST(layered_stream, passes_everything_through_once_it_stands) {
             peer->unbind_loop();
         });
         ASSERT_EQ(stream->connect(enough_time), result_success);
-        EXPECT_EQ(stream->bytes_sent() + stream->bytes_received(), 0u);
         EXPECT_EQ(&stream->base(), base.get());
         EXPECT_EQ(stream->reconnect(enough_time), result_not_implemented);
 
@@ -74,11 +73,8 @@ TEST(layered_stream, passes_everything_through_once_it_stands) {
         stream->unbind_loop();
         const auto user = fiber_spawn([&] {
             stream->bind_current_loop();
-            const auto sent = mixed_bytes(1'000'000);
-            EXPECT_EQ(stream_write_all(*stream, sent, enough_time), result_success);
+            EXPECT_EQ(stream_write_all(*stream, mixed_bytes(1'000'000), enough_time), result_success);
             EXPECT_EQ(read_text(*stream, 3), "bye");
-            EXPECT_EQ(stream->bytes_sent(), sent.size());
-            EXPECT_EQ(stream->bytes_received(), 3u);
             uint8_t more = 0;
             EXPECT_EQ(stream_read_exact(*stream, {&more, 1}, enough_time), result_closed);
         });

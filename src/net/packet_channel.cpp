@@ -34,14 +34,8 @@ packet_channel_t::packet_channel_t(ref_ptr<packet_stream_t> stream, bool start_n
         start();
 }
 
-packet_channel_t::packet_channel_t(ref_ptr<framed_stream_t> stream, bool start_now)
-    : frames_(std::move(stream)) {
-    if (start_now)
-        start();
-}
-
 result_t packet_channel_t::send(uint16_t tag, const packet_t& record, const blob_t& attached) {
-    return send_frame(make_frame(tag, record, attached));
+    return packets_->send(make_frame(tag, record, attached).unread());
 }
 
 byte_fifo_t packet_channel_t::make_frame(uint16_t tag, const packet_t& record, const blob_t& attached) {
@@ -64,19 +58,10 @@ result_t packet_channel_t::send_raw(uint16_t tag, std::span<const uint8_t> bytes
     byte_writer_be_t writer(frame);
     writer.write_u16(tag);
     writer.write_bytes(bytes);
-    return send_frame(frame);
-}
-
-result_t packet_channel_t::send_frame(const byte_fifo_t& frame) {
-    if (packets_)
-        return packets_->send(frame.unread());
-    frames_->write_packet(frame.unread());
-    return result_success;
+    return packets_->send(frame.unread());
 }
 
 result_t packet_channel_t::receive_record(ref_ptr<packet_t>& record, deadline_t deadline) {
-    if (!packets_)
-        return result_not_supported;
     blob_t packet;
     if (const result_t result = packets_->receive(packet, deadline); !result.is_success())
         return result;
@@ -87,13 +72,9 @@ result_t packet_channel_t::receive_record(ref_ptr<packet_t>& record, deadline_t 
 
 ref_ptr<fiber::msg_t> packet_channel_t::handle(ref_ptr<fiber::msg_t> message) {
     frame_t frame;
-    if (packets_) {
-        const auto* const received = msg_cast<packet_msg_t>(*message, *packets_);
-        if (received && received->is_continuous)
-            frame = read_frame(received->bytes);
-    } else if (const auto* const received = msg_cast<framed_stream_t::data_msg_t>(*message, *frames_)) {
-        frame = read_frame(received->packet);
-    }
+    const auto* const received = msg_cast<packet_msg_t>(*message, *packets_);
+    if (received && received->is_continuous)
+        frame = read_frame(received->bytes);
     if (!frame.payload.is_set())
         return message;
     if (frame.tag != 0)

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <span>
 
-#include "net/framed_stream.h"
 #include "net/packet_stream.h"
 #include "net/record_port.h"
 
@@ -18,10 +17,8 @@ namespace vorlix {
 // A packet that is nothing of this reaches the fiber as it is. Whoever owns the stream closes it.
 class packet_channel_t final : public record_port_t {
 public:
-    // Over the one or the other. A channel that isn't started can still send, and receive one by one.
+    // A channel that isn't started can still send, and receive one by one.
     explicit packet_channel_t(ref_ptr<packet_stream_t> stream, bool start_now = true);
-    explicit packet_channel_t(ref_ptr<framed_stream_t> stream, bool start_now = true);
-
     ~packet_channel_t() override { stop(); }
 
     result_t send(uint16_t tag, const packet_t& record, const blob_t& attached = {});
@@ -35,11 +32,9 @@ public:
     packet_stream_t* packet_stream() const { return packets_.get(); }
 
 private:
-    result_t send_frame(const byte_fifo_t& frame);
     ref_ptr<fiber::msg_t> handle(ref_ptr<fiber::msg_t> message) override;
 
     const ref_ptr<packet_stream_t> packets_;
-    const ref_ptr<framed_stream_t> frames_;
 };
 
 } // namespace vorlix

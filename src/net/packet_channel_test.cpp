@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "net/test_frames.h"
 #include "net/test_sockets.h"
 #include "net/test_stream.h"
 
@@ -50,13 +49,13 @@ TEST(packet_channel, writes_tags_records_and_attached_blocks) {
         SCOPED_TRACE(c.what);
         run_in_fiber([&] {
             const auto lower = make_ref<test_stream_t>();
-            const auto stream = make_ref<packet_stream_t>(lower, framing_t::u8);
+            const auto stream = make_ref<packet_stream_t>(lower);
             packet_channel_t channel(stream);
             EXPECT_EQ(c.send(channel), result_success);
             fiber::fiber_sleep(1);
             EXPECT_EQ(std::string(text_of(lower->written.unread())),
-                      static_cast<char>(c.expected.size()) + c.expected);
-            EXPECT_EQ(channel.send_raw(1, mixed_bytes(300)), result_limit_exceeded);
+                      std::string(1, 0) + static_cast<char>(c.expected.size()) + c.expected);
+            EXPECT_EQ(channel.send_raw(1, mixed_bytes(65534)), result_limit_exceeded);
         });
     }
 }
@@ -65,35 +64,28 @@ TEST(packet_channel, turns_packets_into_records_and_blocks) {
     const struct {
         const char* what;
         std::string packet;
-        const char* expected; // null where the fiber gets the packet as it is
+        const char* expected;
     } cases[] = {
         {"a record", {"\0\0\7\0\2hi", 7}, "greeting:hi "},
         {"bytes", {"\0\7abc", 5}, "7:abc "},
         {"no bytes", {"\0\7", 2}, "7: "},
-        {"less than a tag", "\7", nullptr},
-        {"no record", {"\0\0", 2}, nullptr},
-        {"a record that is cut short", {"\0\0\7\0\2h", 6}, nullptr},
-        {"a record of another revision", {"\0\0\7\1\2hi", 7}, nullptr},
-        {"a record that nobody has announced", {"\0\0\x8", 3}, nullptr},
+        {"less than a tag", "\7", "packet_msg_t "},
+        {"no record", {"\0\0", 2}, "packet_msg_t "},
+        {"a record that is cut short", {"\0\0\7\0\2h", 6}, "packet_msg_t "},
+        {"a record of another revision", {"\0\0\7\1\2hi", 7}, "packet_msg_t "},
+        {"a record that nobody has announced", {"\0\0\x8", 3}, "packet_msg_t "},
     };
     run_in_fiber([&] {
-        const auto packet_lower = make_ref<test_stream_t>(), frame_lower = make_ref<test_stream_t>();
-        const auto packets = make_ref<packet_stream_t>(packet_lower, framing_t::u8);
-        const auto frames = make_ref<stream_frames_t>(frame_lower, framing_t::u8);
-        packet_channel_t over_packets(packets), over_frames(frames);
-        packets->set_reading(true);
-        frames->set_receiving(true);
-        for (packet_channel_t* const channel : {&over_packets, &over_frames}) {
-            channel->records().add<greeting_t>();
-            const bool has_packets = channel == &over_packets;
-            for (const auto& c : cases) {
-                SCOPED_TRACE(c.what);
-                test_stream_t& lower = has_packets ? *packet_lower : *frame_lower;
-                frame_write(lower.incoming, framing_t::u8, bytes_of(c.packet));
-                lower.go_on();
-                const char* const itself = has_packets ? "packet_msg_t " : "data_msg_t ";
-                EXPECT_EQ(reports_of(*channel), c.expected ? c.expected : itself);
-            }
+        const auto lower = make_ref<test_stream_t>();
+        const auto stream = make_ref<packet_stream_t>(lower);
+        packet_channel_t channel(stream);
+        channel.records().add<greeting_t>();
+        stream->set_reading(true);
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.what);
+            frame_write(lower->incoming, framing_t::u16, bytes_of(c.packet));
+            lower->go_on();
+            EXPECT_EQ(reports_of(channel), c.expected);
         }
     });
 }
@@ -113,11 +105,11 @@ TEST(packet_channel, receives_one_record_before_it_reads_on_its_own) {
         SCOPED_TRACE(c.what);
         run_in_fiber([&] {
             const auto lower = make_ref<test_stream_t>();
-            const auto stream = make_ref<packet_stream_t>(lower, framing_t::u8);
+            const auto stream = make_ref<packet_stream_t>(lower);
             packet_channel_t channel(stream);
             channel.records().add<greeting_t>();
             if (!c.packet.empty())
-                frame_write(lower->incoming, framing_t::u8, bytes_of(c.packet));
+                frame_write(lower->incoming, framing_t::u16, bytes_of(c.packet));
             ref_ptr<packet_t> record;
             EXPECT_EQ(channel.receive_record(record, 50), c.result);
             EXPECT_EQ(packet_cast<greeting_t>(record).get() != nullptr, c.result.is_success());

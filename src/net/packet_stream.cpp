@@ -1,6 +1,5 @@
 #include "net/packet_stream.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "actor/call_queue.h"
@@ -16,8 +15,8 @@ constexpr uint32_t read_ahead = 64 << 10;
 
 } // namespace
 
-packet_stream_t::packet_stream_t(ref_ptr<stream_t> lower, framing_t framing)
-    : lower_(std::move(lower)), framing_(framing),
+packet_stream_t::packet_stream_t(ref_ptr<stream_t> lower)
+    : lower_(std::move(lower)),
       worker_(scheduler(), lower_.get(), [this](const fiber::msg_t& message) { handle(message); }) {
     lower_->request_writable();
 }
@@ -27,17 +26,12 @@ packet_stream_t::~packet_stream_t() {
         (void)stream_write_from_fifo(*lower_, output_);
 }
 
-void packet_stream_t::set_max_size(uint32_t bytes) {
-    max_size_ = bytes;
-    reader_.set_max_size(bytes);
-}
-
 result_t packet_stream_t::send(std::span<const uint8_t> packet) {
-    if (packet.size() > std::min(max_size_, frame_limit(framing_)))
+    if (packet.size() > max_size)
         return result_limit_exceeded;
     if (!line_.is_success())
         return line_;
-    frame_write(output_, framing_, packet);
+    frame_write(output_, framing_t::u16, packet);
     is_writable_ = false;
     if (!std::exchange(is_write_posted_, true))
         worker_.post(make_ref<write_send_buffer_msg_t>());
@@ -141,8 +135,6 @@ result_t packet_stream_t::read() {
     }
     while (!input_.is_empty() && (is_reading_ || is_requested_)) {
         input_.consume(reader_.add(input_.unread()));
-        if (reader_.is_too_long())
-            return result_limit_exceeded;
         if (reader_.is_complete())
             port_actor_t::send<packet_msg_t>(reader_.take(), !std::exchange(is_requested_, false));
     }

@@ -24,13 +24,10 @@ namespace vorlix {
 class packet_stream_t final : public ref_object_t, public fiber::port_actor_t {
 public:
     // From the fiber that owns the lower stream, which from now on reports to this one.
-    explicit packet_stream_t(ref_ptr<stream_t> lower, framing_t framing = framing_t::u16);
+    explicit packet_stream_t(ref_ptr<stream_t> lower);
     ~packet_stream_t() override; // what the lower stream takes at once still leaves
 
-    // Packets longer than this, or than their length can tell, give result_limit_exceeded. One that comes in
-    // ends the stream.
-    void set_max_size(uint32_t bytes);
-
+    static constexpr uint32_t max_size = UINT16_MAX; // a longer packet gives result_limit_exceeded
     result_t send(std::span<const uint8_t> packet);
     void request_writable();
     uint32_t pending_output() const { return output_.size(); }
@@ -51,9 +48,7 @@ private:
 
     log_source_t log_{"packets"};
     const ref_ptr<stream_t> lower_;
-    const framing_t framing_;
-    uint32_t max_size_ = 5 << 20;
-    frame_reader_t reader_{framing_, max_size_};
+    frame_reader_t reader_{framing_t::u16};
     byte_fifo_t input_; // read already, but for later packets
     byte_fifo_t output_;
 

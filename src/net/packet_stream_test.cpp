@@ -30,27 +30,19 @@ std::span<const uint8_t> operator""_b(const char* text, size_t size) {
 }
 
 TEST(packet_stream, carries_packets_up_to_its_limits) {
-    const struct {
-        framing_t framing;
-        uint32_t limit;
-    } cases[] = {{framing_t::u8, 255}, {framing_t::u16, 65535}, {framing_t::u32, 5 << 20}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.limit);
-        run_in_fiber([&] {
-            const socket_pair_t pair;
-            const auto near = make_ref<packet_stream_t>(pair.near, c.framing);
-            const auto far = make_ref<packet_stream_t>(pair.far, c.framing);
-            const auto longest = mixed_bytes(c.limit);
-            EXPECT_EQ(near->send(mixed_bytes(c.limit + 1)), result_limit_exceeded);
-            EXPECT_EQ(near->send(longest), result_success);
-            EXPECT_EQ(near->send({}), result_success);
-            blob_t received;
-            EXPECT_EQ(far->receive(received, enough_time), result_success);
-            EXPECT_TRUE(received == blob_t(longest));
-            EXPECT_EQ(far->receive(received, enough_time), result_success);
-            EXPECT_TRUE(received.is_set() && received.is_empty());
-        });
-    }
+    run_in_fiber([] {
+        const socket_pair_t pair;
+        const auto near = make_ref<packet_stream_t>(pair.near), far = make_ref<packet_stream_t>(pair.far);
+        const auto longest = mixed_bytes(65535);
+        EXPECT_EQ(near->send(mixed_bytes(65536)), result_limit_exceeded);
+        EXPECT_EQ(near->send(longest), result_success);
+        EXPECT_EQ(near->send({}), result_success);
+        blob_t received;
+        EXPECT_EQ(far->receive(received, enough_time), result_success);
+        EXPECT_TRUE(received == blob_t(longest));
+        EXPECT_EQ(far->receive(received, enough_time), result_success);
+        EXPECT_TRUE(received.is_set() && received.is_empty());
+    });
 }
 
 TEST(packet_stream, gives_packets_one_by_one_or_as_they_come) {
@@ -106,18 +98,12 @@ TEST(packet_stream, reports_its_end_once_after_all_that_came_before) {
          result_t(result_category_t::posix, ECONNRESET),
          "a errno_104 ",
          result_t(result_category_t::posix, ECONNRESET)},
-        {"too long",
-         {"\0\1a\0\5b\0\1c", 9},
-         result_success,
-         "a result_limit_exceeded ",
-         result_limit_exceeded},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.how);
         run_in_fiber([&] {
             const auto lower = make_ref<test_stream_t>();
             const auto stream = make_ref<packet_stream_t>(lower);
-            stream->set_max_size(4);
             lower->incoming.append(bytes_of(c.incoming));
             lower->end = c.end;
             stream->set_reading(true);
@@ -153,12 +139,13 @@ TEST(packet_stream, gives_the_last_packet_of_a_peer_who_goes_while_others_wait_t
         SCOPED_TRACE(is_reading);
         run_in_fiber([&] {
             const socket_pair_t pair;
-            const auto stream = make_ref<packet_stream_t>(pair.near, framing_t::u32);
+            const auto stream = make_ref<packet_stream_t>(pair.near);
             stream->set_reading(is_reading);
-            for (int i = 0; i < 5; ++i)
-                EXPECT_EQ(stream->send(mixed_bytes(5 << 20)), result_success);
+            const auto large = mixed_bytes(65535);
+            for (int i = 0; i < 400; ++i)
+                EXPECT_EQ(stream->send(large), result_success);
             fiber::fiber_sleep(10);
-            EXPECT_EQ(stream_write_all(*pair.far, "\0\0\0\7goodbye"_b), result_success);
+            EXPECT_EQ(stream_write_all(*pair.far, "\0\7goodbye"_b), result_success);
             pair.far->close();
             stream->request_writable(); // which nothing will be, but nobody waits for ever
             EXPECT_TRUE(fiber::fiber_wait_for<writable_msg_t>(*stream, enough_time).message);

@@ -84,12 +84,9 @@ result_t connect_through(ipv4_t proxy, uint16_t proxy_port, const string_t& host
             return;
 
         std::array<uint8_t, 5> answer{};
-        EXPECT_EQ(tunnel->bytes_sent() + tunnel->bytes_received(), 0u);
         EXPECT_EQ(stream_write_all(*tunnel, bytes_of("hello"), deadline_ms), result_success);
         EXPECT_EQ(stream_read_exact(*tunnel, answer, deadline_ms), result_success);
         EXPECT_EQ(text_of(answer), "hello");
-        EXPECT_EQ(tunnel->bytes_sent(), 5u);
-        EXPECT_EQ(tunnel->bytes_received(), 5u);
     });
     return result;
 }

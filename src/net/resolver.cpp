@@ -150,23 +150,4 @@ result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_
     return result_success;
 }
 
-result_t dns_resolve_ipv4(const string_t& host, ipv4_t& ipv4, deadline_t deadline) {
-    ipv6_t ipv6;
-    const result_t result = dns_resolve(host, ipv4, ipv6, deadline);
-    return result.is_success() && ipv4.is_zero() ? vorlix_no_dns_entry : result;
-}
-
-result_t endpoint_resolve(endpoint_t& endpoint, deadline_t deadline) {
-    if (endpoint.kind() == endpoint_kind_t::ipv4)
-        return result_success;
-    if (endpoint.kind() != endpoint_kind_t::host)
-        return result_invalid_argument;
-
-    ipv4_t address;
-    const result_t result = dns_resolve_ipv4(endpoint.host_text(), address, deadline);
-    if (result.is_success())
-        endpoint = endpoint_t(address, endpoint.ports());
-    return result;
-}
-
 } // namespace vorlix

@@ -8,7 +8,6 @@
 
 namespace vorlix {
 
-class endpoint_t;
 using fiber::deadline_t;
 
 // Turns host names into addresses, for a fiber that waits for them while all others go on.
@@ -16,9 +15,5 @@ using fiber::deadline_t;
 // An address of either kind is a success, and the other one stays zero. vorlix_no_dns_entry when there is
 // none; result_timeout, or result_quit when the fiber is to end.
 result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_t deadline = {});
-result_t dns_resolve_ipv4(const string_t& host, ipv4_t& ipv4, deadline_t deadline = {});
-
-// Puts its address in the place of an endpoint's host name; the ports stay.
-result_t endpoint_resolve(endpoint_t& endpoint, deadline_t deadline = {});
 
 } // namespace vorlix

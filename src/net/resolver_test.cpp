@@ -147,30 +147,6 @@ TEST(resolver, finds_addresses_and_believes_only_the_server_that_it_asked) {
         });
 }
 
-TEST(resolver, puts_addresses_into_endpoints) {
-    run_in_network("127.0.0.1", "", [] {
-        const name_server_t own("127.0.0.1", play_own_server);
-        run_in_fiber([] {
-            const struct {
-                endpoint_t endpoint;
-                result_t result;
-                const char* text;
-            } cases[] = {
-                {endpoint_t("both.test:80:443"), result_success, "10.0.0.2:80:443"},
-                {endpoint_t("10.0.0.9:80"), result_success, "10.0.0.9:80"},
-                {endpoint_t("newer.test:80"), vorlix_no_dns_entry, "newer.test:80"},
-                {endpoint_t("me@home"), result_invalid_argument, "me@home"},
-                {endpoint_t(), result_invalid_argument, "invalid"},
-            };
-            for (auto [endpoint, result, text] : cases) {
-                SCOPED_TRACE(text);
-                EXPECT_EQ(endpoint_resolve(endpoint), result);
-                EXPECT_EQ(endpoint.to_string(), text);
-            }
-        });
-    });
-}
-
 void wait_for_lookups(size_t wanted) { // until so many are under way
     for (size_t count = wanted + 1; count != wanted;) {
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -193,14 +169,15 @@ TEST(resolver, keeps_nobody_waiting_for_a_slow_server) {
         });
         run_in_fiber([] {
             ipv4_t ipv4;
+            ipv6_t ipv6;
             fiber::fiber_t& self = fiber::calling_fiber();
             self.post(make_ref<fiber::number_msg_t>(1));
-            EXPECT_EQ(dns_resolve_ipv4("both.test", ipv4, 50), result_timeout);
+            EXPECT_EQ(dns_resolve("both.test", ipv4, ipv6, 50), result_timeout);
             EXPECT_EQ(fiber::value_of(self.try_receive()), 1);
             EXPECT_FALSE(self.has_messages());
 
             result_t result;
-            const auto asker = fiber::fiber_spawn([&] { result = dns_resolve_ipv4("both.test", ipv4); });
+            const auto asker = fiber::fiber_spawn([&] { result = dns_resolve("both.test", ipv4, ipv6); });
             fiber::fiber_sleep(50);
             EXPECT_EQ(asker->state(), fiber::fiber_t::state_t::suspended);
             asker->quit();
@@ -208,7 +185,8 @@ TEST(resolver, keeps_nobody_waiting_for_a_slow_server) {
 
             fiber::fiber_spawn([] {
                 ipv4_t unused;
-                EXPECT_EQ(dns_resolve_ipv4("both.test", unused), result_quit);
+                ipv6_t unused_too;
+                EXPECT_EQ(dns_resolve("both.test", unused, unused_too), result_quit);
             });
             fiber::fiber_sleep(50);
             fiber::thread_scheduler_get()->quit();

@@ -43,9 +43,6 @@ public:
     virtual void request_readable() = 0; // also for the end, or an error
     virtual void request_writable() = 0;
 
-    virtual uint64_t bytes_received() const = 0;
-    virtual uint64_t bytes_sent() const = 0;
-
     // To the same address as before. Waits, as everything that takes a deadline.
     virtual result_t reconnect(deadline_t deadline);
 

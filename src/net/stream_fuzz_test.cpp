@@ -28,35 +28,29 @@ const char* try_input(std::span<const uint8_t> input) { // in a fiber
     if (input.empty())
         return nullptr;
     largest_allocation = 0;
-    for (const framing_t framing : {framing_t::u8, framing_t::u16, framing_t::u32, framing_t::varint}) {
-        const ref_ptr<test_stream_t> lowers[] = {
-            make_ref<test_stream_t>(), make_ref<test_stream_t>(), make_ref<test_stream_t>()};
-        const auto packets = make_ref<packet_stream_t>(lowers[0], framing);
-        const auto frames = make_ref<stream_frames_t>(lowers[1], framing);
-        const auto session = make_ref<stream_frames_t>(lowers[2], framing);
-        packet_channel_t over_packets(packets), over_frames(frames);
-        channel_stream_t channels(session);
-        for (record_port_t* const port :
-             std::initializer_list<record_port_t*>{&over_packets, &over_frames, &channels})
-            port->records().add<sample_t>();
-        packets->set_reading(true);
-        frames->set_receiving(true);
-        session->set_receiving(true);
-        for (const auto& lower : lowers) {
-            lower->piece = input[0] % 16 + 1;
-            lower->incoming.append(input.subspan(1));
-            lower->end = result_closed;
-            lower->go_on();
-        }
-        int ends = 0;
-        while (ends < 3) {
-            const auto message = fiber::fiber_receive();
-            ends += msg_cast<close_msg_t>(*message) || msg_cast<error_msg_t>(*message) ||
-                    msg_cast<framed_stream_t::close_msg_t>(*message);
-        }
-        if (fiber::calling_fiber().has_messages())
-            return "something comes after the end";
+    const ref_ptr<test_stream_t> lowers[] = {make_ref<test_stream_t>(), make_ref<test_stream_t>()};
+    const auto packets = make_ref<packet_stream_t>(lowers[0]);
+    const auto session = make_ref<stream_frames_t>(lowers[1]);
+    packet_channel_t over_packets(packets);
+    channel_stream_t channels(session);
+    over_packets.records().add<sample_t>();
+    channels.records().add<sample_t>();
+    packets->set_reading(true);
+    session->set_receiving(true);
+    for (const auto& lower : lowers) {
+        lower->piece = input[0] % 16 + 1;
+        lower->incoming.append(input.subspan(1));
+        lower->end = result_closed;
+        lower->go_on();
     }
+    int ends = 0;
+    while (ends < 2) {
+        const auto message = fiber::fiber_receive();
+        ends += msg_cast<close_msg_t>(*message) || msg_cast<error_msg_t>(*message) ||
+                msg_cast<framed_stream_t::close_msg_t>(*message);
+    }
+    if (fiber::calling_fiber().has_messages())
+        return "something comes after the end";
     return largest_allocation > 300'000 ? "the bytes are too few for what was allocated" : nullptr;
 }
 
@@ -69,7 +63,7 @@ TEST(streams, may_carry_arbitrary_bytes) {
     prepare();
     std::mt19937 random(1);
     fiber::run_in_fiber([&] {
-        for (int round = 0; round < 1000; ++round) {
+        for (int round = 0; round < 5000; ++round) {
             std::vector<uint8_t> input(random() % 64);
             for (uint8_t& byte : input) // mostly small numbers, so that many lengths fit
                 byte = static_cast<uint8_t>(random() % 4 ? random() % 8 : random());

@@ -197,7 +197,7 @@ void tcp_socket_t::watch(int descriptor, state_t state) {
     scheduler().watch_add(socket_,
                           state == state_t::connecting ? poll_write : poll_read | poll_error,
                           [this](uint32_t events) { on_ready(events); });
-    set_nodelay(options_.no_delay);
+    set_option(IPPROTO_TCP, TCP_NODELAY, 1, "TCP_NODELAY");
     if (options_.share_port)
         set_reuse(true);
     set_keepalive(options_.keep_alive, options_.keep_alive_idle_ms, options_.keep_alive_interval_ms);
@@ -235,13 +235,6 @@ void tcp_socket_t::set_abort_on_close(bool on) {
     const linger option{.l_onoff = on, .l_linger = 0};
     if (is_open() && setsockopt(socket_.fd(), SOL_SOCKET, SO_LINGER, &option, sizeof(option)) < 0)
         log_write_l4(log_, "SO_LINGER can't be set (%S)", errno_to_result(errno).to_string());
-}
-
-void tcp_socket_t::close_reset() {
-    close();
-    purge();
-    remote_address_ = {};
-    remote_port_ = 0;
 }
 
 result_t tcp_socket_t::read(std::span<uint8_t> buffer, uint32_t& count) {
@@ -360,11 +353,6 @@ bool tcp_socket_t::local_address(ip_address_t& address, uint16_t& port) const {
 
 bool tcp_socket_t::peer_address(ip_address_t& address, uint16_t& port) const {
     return socket_address_t().read(::getpeername, socket_.fd(), address, port);
-}
-
-void tcp_socket_t::set_nodelay(bool on) {
-    options_.no_delay = on;
-    set_option(IPPROTO_TCP, TCP_NODELAY, on, "TCP_NODELAY");
 }
 
 void tcp_socket_t::set_reuse(bool on) {

@@ -17,7 +17,6 @@ namespace vorlix {
 struct socket_options_t {
     bool keep_alive = true;
     bool share_port = false;
-    bool no_delay = true;
     uint32_t send_buffer = 4096;         // written, but not sent yet: 16 ms of a line with 2 Mbit/s
     uint32_t keep_alive_idle_ms = 10000; // both count in whole seconds, at least one
     uint32_t keep_alive_interval_ms =
@@ -60,8 +59,7 @@ public:
     result_t write(std::span<const uint8_t> bytes, uint32_t& count) override;
     void request_readable() override;
     void request_writable() override;
-    uint64_t bytes_received() const override { return incoming_.bytes; }
-    uint64_t bytes_sent() const override { return outgoing_.bytes; }
+    uint64_t bytes_received() const { return incoming_.bytes; }
 
     bool is_open() const { return socket_.is_valid(); }
     // The other end owes an answer, be it to a keep-alive probe, and hasn't said a word for a second. One
@@ -73,14 +71,12 @@ public:
     void abort(); // the other end gets an error, not an end: something is missing. Drops what is under way
     // Then every close is an abort, also that by the system after this process has been killed.
     void set_abort_on_close(bool on);
-    void close_reset(); // also drops its notices that nobody has received, and forgets the address
 
     // False, and zeros, when there is none.
     bool local_address(ip_address_t& address, uint16_t& port) const;
     bool peer_address(ip_address_t& address, uint16_t& port) const;
 
     // For the open connection and all later ones. A failure is logged, and the socket stays in use.
-    void set_nodelay(bool on);
     void set_reuse(bool on); // lets others that do so too, of any program of the same user, have the port
     // How soon a vanished end is noticed, whether data are under way or not. One that is there, but lets
     // nothing in for as long, counts as vanished too.

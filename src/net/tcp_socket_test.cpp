@@ -115,7 +115,6 @@ TEST(tcp_socket, carries_more_than_its_buffers_hold_both_ways_at_once) {
         other->watch();
         EXPECT_TRUE(send_and_receive(*pair.near, there) == back);
         EXPECT_TRUE(fiber::fiber_wait_for<fiber::quit_info_msg_t>(*other, enough_time).message);
-        EXPECT_EQ(pair.near->bytes_sent(), there.size());
         EXPECT_EQ(pair.near->bytes_received(), back.size());
     });
 }
@@ -262,9 +261,6 @@ TEST(tcp_socket, connects_again_to_where_it_was_and_forgets_what_came_before) {
         uint8_t text[3];
         EXPECT_EQ(stream_read_exact(*socket, text, enough_time), result_success);
         EXPECT_EQ(text_of(text), "new");
-
-        socket->close_reset();
-        EXPECT_EQ(socket->reconnect(enough_time), result_invalid_state);
     });
 }
 
@@ -360,7 +356,6 @@ TEST(tcp_socket, applies_its_options_to_each_connection) {
         const test_listener_t listener;
         const auto socket = make_ref<tcp_socket_t>();
         socket->set_keepalive(true, 900, 3500);
-        socket->set_nodelay(false);
         const int next = dup(STDOUT_FILENO); // the number that the socket will have
         close(next);
         ASSERT_EQ(socket->connect(loopback, listener.port, enough_time), result_success);
@@ -374,8 +369,6 @@ TEST(tcp_socket, applies_its_options_to_each_connection) {
         EXPECT_EQ(option(IPPROTO_TCP, TCP_KEEPIDLE), 1);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_KEEPINTVL), 3);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_USER_TIMEOUT), 31000); // as long, while data are under way
-        EXPECT_EQ(option(IPPROTO_TCP, TCP_NODELAY), 0);
-        socket->set_nodelay(true);
         EXPECT_EQ(option(IPPROTO_TCP, TCP_NODELAY), 1);
     });
 }

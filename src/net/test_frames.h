@@ -14,8 +14,8 @@ namespace vorlix {
 // A framed stream straight over a stream, for tests and benchmarks.
 class stream_frames_t final : public framed_stream_t {
 public:
-    explicit stream_frames_t(ref_ptr<stream_t> lower, framing_t framing = framing_t::varint)
-        : framed_stream_t(framing), lower_(std::move(lower)),
+    explicit stream_frames_t(ref_ptr<stream_t> lower)
+        : lower_(std::move(lower)),
           worker_(scheduler(), lower_.get(), [this](const fiber::msg_t& message) { handle(message); }) {
         lower_->request_readable();
     }

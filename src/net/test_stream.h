@@ -49,8 +49,6 @@ public:
         writable_requested_ = true;
         go_on();
     }
-    uint64_t bytes_received() const override { return 0; }
-    uint64_t bytes_sent() const override { return 0; }
 
 private:
     bool can_read() const { return !incoming.is_empty() || !end.is_success(); }

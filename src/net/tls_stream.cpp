@@ -170,7 +170,6 @@ result_t tls_stream_t::read(std::span<uint8_t> buffer, uint32_t& count) {
     count = 0;
     for (size_t n = 1; n && count < buffer.size(); count += n)
         n = decrypt(SSL_read_ex, buffer.subspan(count));
-    received_ += count;
     return count ? result_success : state_;
 }
 
@@ -186,7 +185,6 @@ result_t tls_stream_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
         if (const result_t result = outcome(returned, errors); !result.is_success())
             outgoing_ = result;
     }
-    sent_ += count;
     return count ? result_success : outgoing_;
 }
 

@@ -159,8 +159,6 @@ TEST(tls_stream, talks_to_an_openssl_server) {
         for (const char* const text : {"two writes ", "in one turn\n"})
             EXPECT_EQ(stream->write(bytes_of(text), count), result_success);
         EXPECT_EQ(read_text(*stream, 23), "nrut eno ni setirw owt\n");
-        EXPECT_EQ(stream->bytes_sent(), 23u);
-        EXPECT_EQ(stream->bytes_received(), 23u);
 
         std::minstd_rand random;
         std::string lines, answers;
@@ -186,7 +184,7 @@ TEST(tls_stream, receives_what_comes_together_with_the_end_of_the_handshake) {
     run_in_fiber([&] {
         const auto stream = server.connect(*test_identity_t().credentials());
         fiber_spawn([&] {
-            while (!stream->base().bytes_received() && fiber::fiber_sleep(1)) {
+            while (!dynamic_cast<tcp_socket_t&>(stream->base()).bytes_received() && fiber::fiber_sleep(1)) {
             }
             server.write_file("greeting", "hello");
             usleep(200'000); // nothing is read on this thread until the greeting is there too

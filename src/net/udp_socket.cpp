@@ -64,14 +64,6 @@ bool udp_socket_t::send_to(const endpoint_t& receiver, std::span<const uint8_t> 
 }
 
 bool udp_socket_t::join_group(const endpoint_t& group) {
-    return change_group(MCAST_JOIN_GROUP, group);
-}
-
-bool udp_socket_t::leave_group(const endpoint_t& group) {
-    return change_group(MCAST_LEAVE_GROUP, group);
-}
-
-bool udp_socket_t::change_group(int option, const endpoint_t& group) {
     list_t<network_interface_t> interfaces;
     if (!network_interfaces_enumerate(interfaces))
         return false;
@@ -82,12 +74,12 @@ bool udp_socket_t::change_group(int option, const endpoint_t& group) {
         group_req request{};
         request.gr_interface = static_cast<uint32_t>(interface.index);
         std::memcpy(&request.gr_group, &address, sizeof(address));
-        if (setsockopt(socket_.fd(), IPPROTO_IP, option, &request, sizeof(request)) == 0)
+        if (setsockopt(socket_.fd(), IPPROTO_IP, MCAST_JOIN_GROUP, &request, sizeof(request)) == 0)
             is_done = true;
         else
             log_write_l4(log_,
                          "group option %i fails on interface %i (%i: %s)",
-                         option,
+                         MCAST_JOIN_GROUP,
                          interface.index,
                          errno,
                          std::strerror(errno));

@@ -26,7 +26,6 @@ public:
 
     // On every network interface; true when at least one of them takes part.
     bool join_group(const endpoint_t& group);
-    bool leave_group(const endpoint_t& group);
 
     bool set_multicast_loop(bool on);            // whether this computer gets what it sends to a group
     bool set_multicast_interface(int32_t index); // by which that leaves, whatever the routes say
@@ -34,7 +33,6 @@ public:
     bool set_broadcast(bool on);        // whether it may send to broadcast addresses
 
 private:
-    bool change_group(int option, const endpoint_t& group);
     bool set_option(int level, int option, const char* name, bool on);
     void receive();
 

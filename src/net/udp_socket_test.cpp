@@ -91,12 +91,6 @@ TEST(udp_socket, reaches_groups_and_broadcast_addresses_when_it_may) {
             ASSERT_TRUE(sender.set_broadcast(true));
             ASSERT_TRUE(sender.send_to(broadcast, bytes_of("to all")));
             EXPECT_EQ(next_datagram(receiver), "to all");
-
-            EXPECT_TRUE(receiver.leave_group(group));
-            EXPECT_FALSE(receiver.leave_group(group));
-            ASSERT_TRUE(sender.set_multicast_loop(true));
-            ASSERT_TRUE(sender.send_to(group, bytes_of("to the group")));
-            EXPECT_EQ(next_datagram(receiver, 50), "nothing");
         });
     };
     run_in_network(

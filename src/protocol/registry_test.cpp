@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes/encodings.h"
-#include "base/errors/exception.h"
 
 namespace base {
 namespace {
@@ -43,10 +42,6 @@ TEST(prot_registry, reads_the_records_that_it_knows) {
         EXPECT_TRUE(!record || record->number == 3);
         EXPECT_EQ(reader.position(), c.position);
     }
-    const blob_t bytes = blob_from_hex("010200");
-    byte_reader_be_t raising(bytes);
-    raising.set_throw(true);
-    EXPECT_THROW(registry.read(raising), prot::data_stream_exception_t);
 }
 
 TEST(prot_registry, has_one_class_for_each_type) {

@@ -178,7 +178,7 @@ blob_t packet_client_t::token_for(const packet_t& packet, const blob_t& token) c
 
 result_t packet_client_t::check_length(const packet_t& packet, const blob_t& token) const {
     const uint32_t length = packet_channel_t::make_frame(0, packet, token_for(packet, token)).size();
-    return length > frame_limit(framing_t::u16) ? result_limit_exceeded : result_success;
+    return length > packet_stream_t::max_size ? result_limit_exceeded : result_success;
 }
 
 result_t packet_client_t::queue_packet(ref_ptr<packet_t> packet, const blob_t& token) {

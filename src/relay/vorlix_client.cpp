@@ -197,6 +197,7 @@ result_t vorlix_client::find_relay(packet_line_t& line) {
     result_t result = result_aborted; // unless an exception leaves it so
     const address_watch_t network;
     std::vector<ipv4_t> addresses = own_addresses();
+    bool has_ipv6 = has_ipv6_network();
     const auto searcher = fiber::fiber_spawn([&] { result = search(line); });
     searcher->watch();
     for (;;) {
@@ -213,10 +214,11 @@ result_t vorlix_client::find_relay(packet_line_t& line) {
             return got.message ? result_reconnect : result_quit;
         }
         const std::vector<ipv4_t> before = std::exchange(addresses, own_addresses());
+        const bool had_ipv6 = std::exchange(has_ipv6, has_ipv6_network());
         const auto is_new = [&](ipv4_t address) {
             return std::ranges::find(before, address) == before.end();
         };
-        if (std::ranges::any_of(addresses, is_new)) {
+        if (std::ranges::any_of(addresses, is_new) || (has_ipv6 && !had_ipv6)) {
             connector_.reset_pauses(); // its name servers may come a little later
             connector_.end_pause();
         }

@@ -420,18 +420,21 @@ TEST_F(relay_client, is_back_soon_after_a_relay_that_has_only_started_anew) {
 TEST_F(relay_client, waits_for_the_end_of_no_pause_when_a_network_comes) {
     constexpr relay_pace_t patient = {false, 60000, {600000, 600000, 1, 0.2}, {20000, 20000, 1, 0}};
     run_in_network("127.0.0.1", "&& ip link add near type veth peer name far && ip link set far up", [&] {
-        auto relay = std::make_unique<relay_process_t>(folder_);
-        const std::string address = relay->address();
-        relay->kill();
-        const auto test = [&](vorlix_client& client) {
-            EXPECT_TRUE(comes_true([&] { // not in the first pause, which is short
-                return client.status().waits > 0 && client.status().state == relay_state_t::waiting;
-            }));
-            relay = std::make_unique<relay_process_t>(folder_, std::vector{address});
-            EXPECT_EQ(std::system("ip address add 10.0.0.1/24 dev near && ip link set near up"), 0);
-            EXPECT_TRUE(comes_online(client));
-        };
-        run(relay->settings(), test, patient);
+        for (const char* const network : {"ip address add 10.0.0.1/24 dev near && ip link set near up",
+                                          "ip address add 2001:db8::1/64 dev near"}) {
+            auto relay = std::make_unique<relay_process_t>(folder_);
+            const std::string address = relay->address();
+            relay->kill();
+            const auto test = [&](vorlix_client& client) {
+                EXPECT_TRUE(comes_true([&] { // not in the first pause, which is short
+                    return client.status().waits > 0 && client.status().state == relay_state_t::waiting;
+                }));
+                relay = std::make_unique<relay_process_t>(folder_, std::vector{address});
+                EXPECT_EQ(std::system(network), 0);
+                EXPECT_TRUE(comes_online(client));
+            };
+            run(relay->settings(), test, patient);
+        }
     });
 }
 

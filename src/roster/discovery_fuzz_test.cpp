@@ -8,6 +8,8 @@
 #include "base/bytes/allocation_hooks.h"
 #include "base/crypto/cipher.h"
 #include "base/crypto/digest.h"
+#include "base/crypto/secrets.h"
+#include "base/errors/log.h"
 #include "roster/discovery_message.h"
 
 namespace app {
@@ -15,13 +17,14 @@ namespace {
 
 const char* try_input(std::span<const uint8_t> input) {
     static const discovery_seal_t seal("key");
+    static const blob_t key = pbkdf2_sha256("key", 16);
     largest_allocation = 0;
     if (seal.open(input) && input.size() < 32)
         return "there is a datagram without a seal";
     const blob_t body(input), vector = blob_alloc(16);
-    blob_t sealed;
     const uint8_t start[] = {0x59, 0xE9, 0, 3};
-    if (!cipher_t().encrypt_password("key", vector, blob_concat({sha256_blob(body), body}), sealed))
+    const blob_t sealed = aes_encrypt(key, vector, blob_concat({sha256_blob(body), body}));
+    if (!sealed.is_set())
         return "it can't be sealed";
     const auto read = seal.open(blob_concat({blob_t(start), vector, sealed}));
     if (!read)

@@ -74,8 +74,8 @@ blob_t discovery_seal_t::close(discovery_datagram_t datagram) const {
         start_writer.write_u16(mark);
     const blob_t vector = random_blob(vector_size);
     const blob_t plain = blob_concat({sha256_blob(body.unread()), blob_t(body.unread())});
-    blob_t sealed;
-    if (!cipher_t().encrypt(key_, vector, plain, sealed))
+    const blob_t sealed = aes_encrypt(key_, vector, plain);
+    if (!sealed.is_set())
         return {};
     return blob_concat({blob_t(start.unread()), vector, sealed});
 }
@@ -89,10 +89,10 @@ std::optional<discovery_datagram_t> discovery_seal_t::open(std::span<const uint8
             return {};
     }
     const auto vector = reader.read_span(vector_size);
-    blob_t plain;
-    if (reader.failed() || message.size() > max_message ||
-        !cipher_t().decrypt(key_, vector, message.subspan(start_size + vector_size), plain) ||
-        plain.size() < digest_size)
+    if (reader.failed() || message.size() > max_message)
+        return {};
+    const blob_t plain = aes_decrypt(key_, vector, message.subspan(start_size + vector_size));
+    if (plain.size() < digest_size)
         return {};
     const std::span<const uint8_t> body = plain.bytes().subspan(digest_size);
     if (!std::ranges::equal(sha256_blob(body).bytes(), plain.bytes().first(digest_size)))

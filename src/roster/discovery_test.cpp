@@ -8,6 +8,7 @@
 #include "base/bytes/encodings.h"
 #include "base/crypto/cipher.h"
 #include "base/crypto/digest.h"
+#include "base/crypto/secrets.h"
 #include "base/system/clocks.h"
 #include "net/test_switch.h"
 
@@ -30,9 +31,9 @@ blob_t sealed(char_view_t digits, const char* key = "key", const char* marks = "
     std::string text(digits);
     std::erase(text, ' ');
     const blob_t body = blob_from_hex(text), vector = blob_from_hex("000102030405060708090a0b0c0d0e0f");
-    blob_t rest;
-    EXPECT_TRUE(cipher_t().encrypt_password(key, vector, blob_concat({sha256_blob(body), body}), rest));
-    return blob_concat({blob_from_hex(marks), vector, rest});
+    return blob_concat({blob_from_hex(marks),
+                        vector,
+                        aes_encrypt(pbkdf2_sha256(key, 16), vector, blob_concat({sha256_blob(body), body}))});
 }
 
 TEST(discovery_seal, keeps_to_the_form_that_others_read) {
@@ -47,8 +48,7 @@ TEST(discovery_seal, keeps_to_the_form_that_others_read) {
     const blob_t message = seal.close(*read);
     EXPECT_NE(message, seal.close(*read));
     EXPECT_EQ(seal.open(message)->to_string(), read->to_string());
-    blob_t plain;
-    EXPECT_TRUE(cipher_t().decrypt_password("key", message.slice(4, 16), message.slice_from(20), plain));
+    const blob_t plain = aes_decrypt(pbkdf2_sha256("key", 16), message.slice(4, 16), message.slice_from(20));
     std::string digits = annas_body;
     std::erase(digits, ' ');
     EXPECT_EQ(blob_to_hex(plain.slice_from(32)), digits.c_str());

@@ -32,7 +32,7 @@ constexpr struct {
 };
 
 void trace(const char* heading, const permission_profile_t& profile) {
-    if (!log_is_wanted(log_source, 7))
+    if (!log_is_wanted(7))
         return;
     string_t text = string_format("%s \"%S\"", heading, profile.name);
     for (const permission_id_t id : all_permissions)

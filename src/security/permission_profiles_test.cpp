@@ -276,7 +276,7 @@ struct answers_t {
     explicit answers_t(const permission_profiles_t& profiles)
         : names(profiles.list_names(profile_filter_t::existing)), has_passwords(profiles.has_passwords()),
           let_in_as(let_in(profiles, "secret")), previous(profiles.previous_session_profile(7)),
-          invited(profiles.invitation_profile(blob_from_string("guest"))),
+          invited(profiles.invitation_profile(blob_t(bytes_of("guest")))),
           invitations(profiles.invitation_ids()) {
         for (const string_t& name : names)
             all.push(profiles.get(name));
@@ -299,7 +299,7 @@ TEST_F(permission_profiles, of_a_session_stay_while_the_files_change) {
     permission_profile_t granted = editor.get(profile_default);
     ASSERT_TRUE(editor.create("Support"));
     ASSERT_TRUE(editor.set_password("Support", "secret"));
-    ASSERT_TRUE(editor.set_invitation_profile(blob_from_string("guest"), granted));
+    ASSERT_TRUE(editor.set_invitation_profile(blob_t(bytes_of("guest")), granted));
     store.write(layer_id_t::user,
                 "kl.security.permission_profiles.address_to_profile",
                 "7:" + profile_to_text(granted));
@@ -330,7 +330,7 @@ TEST_F(permission_profiles, of_a_session_stay_while_the_files_change) {
     }
     EXPECT_TRUE(other.remove("Support"));
     EXPECT_TRUE(other.forget_previous_sessions());
-    EXPECT_TRUE(other.remove_invitation_profile(blob_from_string("guest")));
+    EXPECT_TRUE(other.remove_invitation_profile(blob_t(bytes_of("guest"))));
     elsewhere.write(layer_id_t::system, "kl.features.unattended", "false");
     store.reload();
     is_over = true;

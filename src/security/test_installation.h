@@ -13,7 +13,7 @@ public:
     test_installation_t() {
         log_set_file_path("/dev/null");
         directories_t found;
-        found.user_config = found.system_config = found.config = scratch_.path();
+        found.user_config = found.system_config = scratch_.path();
         dirs_setup(found);
     }
     ~test_installation_t() { dirs_setup({}); }

@@ -150,7 +150,7 @@ public:
                 return result_of_file();
             blocks = static_cast<uint32_t>(file_.size() / block_size);
             file_.resize(uint64_t{blocks} * block_size);
-            file_.seek(0, seek_from_t::end);
+            file_.seek(uint64_t{blocks} * block_size);
             return result_t(result_success);
         });
     }

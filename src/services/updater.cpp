@@ -143,7 +143,7 @@ uint32_t updater_t::check(kind_t kind) {
         return usual;
     }
     const uint32_t type = type_.get(); // the download has taken its time
-    if (kind == kind_t::regular && (type == off || type == only_on_demand)) {
+    if ((kind == kind_t::regular && (type == off || type == only_on_demand)) || !can_install()) {
         set_state(state_t::available);
         return usual;
     }

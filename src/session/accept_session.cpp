@@ -110,9 +110,11 @@ void accept_session_t::on_visitor(const ref_ptr<local::visitor_t>& visitor) {
         }
         status_.profile = first_profile();
         offer(status_.profile, status_.profile_names);
-        if (!status_.is_scam && peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn) &&
+        // The question names it. But what the user here can't tick himself, he doesn't grant by his answer.
+        if (!status_.is_scam && status_.profile.is_changeable(permission_id_t::vpn) &&
+            peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::vpn) &&
             !peer::has_channel(status_.channel_mask, peer::session_channel_bit_t::tramix))
-            status_.profile.values[permission_id_t::vpn] = permission_value_t::on; // the question names it
+            status_.profile.values[permission_id_t::vpn] = permission_value_t::on;
         update_permissions();
     }
     log_write_l6(log_, "%S, %S", visitor->viewer.address, visitor->address.to_string());
@@ -588,13 +590,9 @@ bool accept_session_t::close(result_t reason) {
 
 void accept_session_t::show(accept_window_t& window) {
     window.add_session(*this);
-    const accept_status_t now = status();
-    if (now.state != state_t::asking)
-        return;
-    local::permissions_t asked; // the service waits for that: a backend may hang
-    asked.profile = now.profile;
-    asked.states = now.permissions;
-    link_.send(asked);
+    // The service waits for that: a backend may hang. It grants nothing: a password may let him in meanwhile.
+    if (status().state == state_t::asking)
+        link_.send(local::permissions_t());
 }
 
 void accept_session_t::tell_window() {

@@ -62,7 +62,9 @@ TEST_F(accept_session, begins_when_the_user_accepts) {
     viewer->ask();
     ASSERT_TRUE(eventually([&] { return host.shown() == "add"; }));
     EXPECT_EQ(host.status().state, state_t::asking);
-    EXPECT_TRUE(viewer->wait_for<local::permissions_t>()) << "the service hears that he is asked";
+    const auto asked = viewer->wait_for<local::permissions_t>();
+    ASSERT_TRUE(asked) << "the service hears that he is asked";
+    EXPECT_FALSE(asked->profile.has(input)) << "nobody has granted anything";
     viewer->press(KC_A);
     host.decide([](accept_session_t& session) {
         session.set_permission(input, true);
@@ -283,6 +285,26 @@ TEST_F(accept_session, begins_with_the_right_profile) {
     const auto end = nobody->wait_for<local::end_t>();
     ASSERT_TRUE(end);
     EXPECT_EQ(end->result, tramix_logon_disabled);
+}
+
+// An administrator has forbidden it, and the user here could only dismiss who asks for it.
+TEST_F(accept_session, grants_no_vpn_that_is_forbidden) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    for (const bool may_grant : {true, false}) {
+        installation.write("system.conf",
+                           may_grant ? "@_default.permissions.vpn=0\n"
+                                     : "@_default.permissions.vpn=0\n"
+                                       "@_default.changeable_in_accept_window.vpn=0\n");
+        settings.reload();
+        const auto viewer = host.connect();
+        local::visitor_t visitor;
+        visitor.channel_mask = 200; // for nothing but that
+        visitor.is_asked = true;
+        viewer->tell_service_end(visitor);
+        ASSERT_TRUE(eventually([&] { return host.status().state == state_t::asking; }));
+        EXPECT_EQ(host.status().profile.has(vpn), may_grant);
+    }
 }
 
 // Only what the user has granted himself, and only to who can be known again.

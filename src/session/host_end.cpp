@@ -18,7 +18,7 @@ using notice_kind_t = peer::notice_kind_t;
 
 namespace {
 
-constexpr uint32_t first_record_ms = 15000;
+constexpr uint32_t first_record_ms = 60000; // with a picture, for which a slow line takes half of that
 constexpr uint32_t login_ms = 600000;
 constexpr uint32_t most_answers = 3;
 constexpr uint32_t asked_back_ms = 10000; // later, the user has turned to something else
@@ -586,8 +586,11 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
     welcome(request);
     consent_of_ = user_id;
     profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
-    if (const permission_profile_t* const granted = session_.rights().grant_of(user_id)) // as host, before
+    const viewer_rights_t& rights = session_.rights();
+    if (const permission_profile_t* const granted = rights.grant_of(user_id)) // as host, before
         profile.profile = *granted;
+    else if (rights.admitted()) // by a password, and he had the sides switched before a backend said more
+        profile.profile = *rights.admitted();
     else
         profile = profile_choice_default(process_.settings());
     admit({.way = connection_trace_kind::user_switch, .profile = std::move(profile)});

@@ -57,8 +57,8 @@ TEST(restart_token, is_one_viewers_for_half_an_hour) {
     const test_installation_t installation;
     config_store_t store;
     installation.start_service(store);
-    const blob_t alice = blob_from_string("alice"), bob = blob_from_string("bob");
-    const restart_token_t token = {blob_from_string("token"), whole_profile()};
+    const blob_t alice = blob_t(bytes_of("alice")), bob = blob_t(bytes_of("bob"));
+    const restart_token_t token = {blob_t(bytes_of("token")), whole_profile()};
     constexpr uint64_t minute = seconds_to_us(60), now = 1000 * minute;
     restart_token_store(store, alice, token, now);
 

@@ -678,6 +678,28 @@ TEST(service_session, switches_its_sides_and_back) {
     });
 }
 
+// She has them switched before Bob's backend has said what she may do.
+TEST(service_session, gives_who_comes_back_no_more_than_the_password_does) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.security.permission_profiles._unattended_access.permissions.audio=1\n");
+        proven_session_t session(alice, bob);
+        session.frontend->send(local::notice_t(kind_t::switch_sides));
+        session.backend = bob.next_process();
+        session.frontend = alice.next_process();
+        ASSERT_TRUE(begin(*session.backend, *session.frontend));
+        session.frontend->send(local::notice_t(kind_t::switch_back));
+        ASSERT_TRUE(session.backend->receive<local::notice_t>());
+        session.backend->send(local::notice_t(kind_t::switch_sides));
+        session.frontend = alice.next_process();
+        session.backend = bob.next_process();
+        const auto admission = begin(*session.frontend, *session.backend);
+        ASSERT_TRUE(admission);
+        EXPECT_EQ(admission->profile.kind, profile_choice_t::kind_t::whole);
+        EXPECT_TRUE(admission->profile.profile.has(permission_id_t::audio));
+        EXPECT_FALSE(admission->profile.profile.has(permission_id_t::input));
+    });
+}
+
 // Her window has covered the screen until something follows.
 TEST(service_session, tells_when_the_sides_can_not_be_switched) {
     run_in_fiber([] {
@@ -741,6 +763,29 @@ TEST(service_session, keeps_from_a_viewer_what_he_was_not_granted_when_he_switch
         ASSERT_TRUE(start);
         EXPECT_FALSE(start->keeps_clipboard);
         EXPECT_TRUE(start->keeps_copied_files);
+    });
+}
+
+// She has called for all there is, has him look at her screen, and would be in his network.
+TEST(service_session, begins_no_vpn_when_the_other_one_switches_the_sides) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        bob.feature_makers.push_back([](service_line_t&) {
+            return std::make_unique<service_feature_t>(std::vector{permission_id_t::vpn});
+        });
+        constexpr uint32_t all_channels = 255;
+        const auto frontend = alice.call(bob.address(), all_channels);
+        const auto backend = bob.next_process();
+        accept(*backend);
+        ASSERT_TRUE(begin(*frontend, *backend));
+        frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto bobs_window = bob.next_process(), alices_backend = alice.next_process();
+        ASSERT_TRUE(alices_backend->receive<local::admission_t>());
+        alices_backend->send(local::backend_ready_t());
+        const auto start = bobs_window->receive<local::session_start_t>();
+        ASSERT_TRUE(start);
+        EXPECT_TRUE(peer::has_channel(start->channel_mask, peer::session_channel_bit_t::tramix));
+        EXPECT_FALSE(peer::has_channel(start->channel_mask, peer::session_channel_bit_t::vpn));
     });
 }
 

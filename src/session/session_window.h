@@ -27,7 +27,8 @@ class session_window_t {
 public:
     virtual ~session_window_t() = default;
 
-    // Each of these takes the place of the dialog that was there.
+    // Each of these takes the place of the dialog that was there. Only a notice that passes waits while the
+    // user writes in his own.
     virtual void show_connection_state(connection_state_t state, result_t reason) = 0;
     virtual void show_notice(const session_notice_t& notice) = 0;
     // Answered by session_t::submit_password() and submit_two_factor_code(). `flags` are those of

@@ -51,6 +51,18 @@ TEST_F(view_input, brings_the_locks_of_this_keyboard_with_a_click) {
     EXPECT_EQ(flags_, peer::key_t::num_lock);
 }
 
+// The keypad of a Mac needs no Num Lock. Without it, a point over there would delete a letter.
+TEST_F(view_input, writes_numbers_by_any_keypad) {
+    constexpr uint32_t writing[] = {XKB_KEY_KP_7, XKB_KEY_KP_Decimal, XKB_KEY_KP_Separator};
+    for (const uint32_t keysym : writing) {
+        press(91, keysym);
+        EXPECT_EQ(flags_, peer::key_t::num_lock) << keysym;
+        input_.release();
+    }
+    press(91, XKB_KEY_KP_Delete);
+    EXPECT_EQ(flags_, 0);
+}
+
 TEST_F(view_input, lets_go_of_all_that_is_down) {
     const auto hold = [&] {
         press(38, XKB_KEY_a);

@@ -229,6 +229,8 @@ void viewer_end_t::open_window(const login_session_t& screen, bool is_asked_for)
     };
     start_.keeps_clipboard = is_kept(permission_id_t::clipboard);
     start_.keeps_copied_files = is_kept(permission_id_t::clipboard_files);
+    // What the session is for was the other user's wish, and a window begins by itself what it is for.
+    session_.channel_mask &= ~static_cast<uint32_t>(peer::session_channel_bit_t::vpn);
     session_.count_as(&session_.callers().viewed);
     session_.set_state(connecting);
     opener_ = fiber::fiber_spawn([this, screen, is_asked_for] {

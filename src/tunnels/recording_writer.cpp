@@ -30,7 +30,7 @@ byte_fifo_t beginning(const recording_header_t& header) {
     byte_writer_be_t body_writer(body), writer(all);
     record_write(body_writer, header);
     writer.write_bytes(recording_magic);
-    writer.write_fifo(body);
+    writer.write_blob(body.unread());
     return all;
 }
 

@@ -72,11 +72,12 @@ process_handle_t start_in_terminal(const string_t& path) {
     return {};
 }
 
-// Others can neither read nor guess it. On some computers nothing may run in the usual folder, and it can be
-// full.
+// Others can neither read nor guess it. On some computers nothing may run in the usual folder, nor in homes,
+// and it can be full.
 string_t write_script(const tunnel_script_t& script) {
     const string_t text = script.text.starts_with("#!") ? script.text : "#!/bin/sh\n" + script.text;
-    for (const string_t& folder : {temp_dir(), user_config_path({})}) {
+    const string_t session_folder = string_format("/run/user/%u", geteuid());
+    for (const string_t& folder : {temp_dir(), user_config_path({}), session_folder}) {
         if (folder.is_empty())
             continue;
         const string_t path = path_join(folder, unique_file_name("kelvane-script", ""));

@@ -137,6 +137,14 @@ TEST_F(tunnel_script, runs_where_the_folder_for_such_files_takes_no_programs) {
         running_script_t run;
         run.start({.is_enabled = true, .text = "echo yes >/etc/ran", .is_in_terminal = false});
         EXPECT_TRUE(eventually([] { return read_file("/etc/ran") == "yes\n"; }));
+
+        ASSERT_EQ(mount("none", "/run", "tmpfs", 0, nullptr), 0);
+        std::filesystem::create_directories("/run/user/" + std::to_string(geteuid()));
+        folders.user_config = "/tmp"; // nor in a home
+        dirs_setup(folders);
+        running_script_t second;
+        second.start({.is_enabled = true, .text = "echo again >/etc/ran", .is_in_terminal = false});
+        EXPECT_TRUE(eventually([] { return read_file("/etc/ran") == "again\n"; }));
     });
 }
 

@@ -29,9 +29,9 @@ const computer_t* computers_t::find(uint32_t id) const {
 }
 
 const computer_t* computers_t::find(char_view_t alias) const {
-    const string_t whole = whole_alias(alias);
+    const string_t whole = ascii_to_lower(whole_alias(alias));
     for (const computer_t& computer : all_->computers) {
-        if (computer.alias.compare_mode(whole, 2) == 0)
+        if (ascii_to_lower(computer.alias) == whole)
             return &computer;
     }
     return nullptr;

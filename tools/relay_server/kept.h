@@ -23,13 +23,13 @@ public:
             return;
         base::file_t file(path_, base::file_access_t::read);
         if (!file.is_open())
-            throw base::file_io_exception_t("it can't be read: " + path_);
+            throw base::exception_t("File I/O error: it can't be read: " + path_);
         base::blob_t bytes = base::blob_alloc(static_cast<uint32_t>(file.size()));
         bytes.truncate(static_cast<uint32_t>(file.read_exact({bytes.writable(), bytes.size()})));
         base::byte_reader_be_t reader(bytes);
         base::record_io_t(reader).revision(revision).record(record_);
         if (reader.failed())
-            throw base::file_io_exception_t("it is damaged: " + path_);
+            throw base::exception_t("File I/O error: it is damaged: " + path_);
     }
 
     const Record& operator*() const { return record_; }

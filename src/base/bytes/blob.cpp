@@ -64,15 +64,4 @@ blob_t blob_concat(std::initializer_list<blob_t> parts) {
     return blob_concat(std::span(parts.begin(), parts.size()));
 }
 
-blob_t blob_from_string(const string_t& text, code_unit_kind_t kind) {
-    blob_t blob = blob_alloc(text.to_units(kind, nullptr, 0));
-    text.to_units(kind, blob.writable(), blob.size());
-    return blob;
-}
-
-string_t string_from_blob(const blob_t& blob, code_unit_kind_t kind) {
-    const uint32_t size = std::min<uint32_t>(blob.size(), INT32_MAX); // a negative one means "up to the NUL"
-    return string_t::from_units(kind, blob.data(), static_cast<int32_t>(size));
-}
-
 } // namespace base

@@ -51,10 +51,6 @@ blob_t blob_clone(const blob_t& blob);
 blob_t blob_concat(std::span<const blob_t> parts);
 blob_t blob_concat(std::initializer_list<blob_t> parts);
 
-// A text with the NUL behind it, in units of the given kind, and back.
-blob_t blob_from_string(const string_t& text, code_unit_kind_t kind = code_unit_kind_t::unit_narrow);
-string_t string_from_blob(const blob_t& blob, code_unit_kind_t kind = code_unit_kind_t::unit_narrow);
-
 inline std::span<const uint8_t> bytes_of(char_view_t text) {
     return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }

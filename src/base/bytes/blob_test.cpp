@@ -51,14 +51,6 @@ TEST(blob, joins_its_parts_in_order) {
     EXPECT_EQ(text_of(whole), "abcde");
 }
 
-TEST(blob, holds_texts_with_their_end) {
-    EXPECT_EQ(text_of(blob_from_string("abc")), char_view_t("abc\0", 4));
-    EXPECT_EQ(blob_from_string("abc", code_unit_kind_t::unit_wide).size(), 16u);
-    for (const auto kind : {code_unit_kind_t::unit_narrow, code_unit_kind_t::unit_wide})
-        EXPECT_EQ(string_from_blob(blob_from_string("Grüße", kind), kind), "Grüße");
-    EXPECT_EQ(string_from_blob(blob_t()), "");
-}
-
 TEST(blob, is_walked_in_chunks) {
     const blob_t blob = blob_alloc(40);
     for (const bool whole_only : {false, true}) {

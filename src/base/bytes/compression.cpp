@@ -55,20 +55,8 @@ void deflate_stream_t::write_flush(std::span<const uint8_t> bytes, int flush_kin
 }
 
 void deflate_stream_t::write(std::span<const uint8_t> bytes) {
-    if (bytes.empty())
-        return;
-    write_flush(bytes, Z_NO_FLUSH);
-    pending_ = true;
-}
-
-void deflate_stream_t::flush() {
-    write_flush({}, Z_SYNC_FLUSH);
-    pending_ = false;
-}
-
-void deflate_stream_t::flush_pending() {
-    if (pending_)
-        flush();
+    if (!bytes.empty())
+        write_flush(bytes, Z_NO_FLUSH);
 }
 
 void deflate_stream_t::set_level(int level) {
@@ -79,21 +67,14 @@ void deflate_stream_t::set_level(int level) {
     });
 }
 
-void deflate_stream_t::reset() {
-    deflateReset(&stream_);
-    pending_ = false;
-}
-
-inflate_stream_t::inflate_stream_t() {
+inflate_stream_t::inflate_stream_t(byte_fifo_t& input) : input_(input) {
     check_created(log_, inflateInit(&stream_));
 }
 
 uint32_t inflate_stream_t::read(std::span<uint8_t> out) {
     if (out.empty())
         return 0;
-    if (!input_)
-        throw invalid_state_exception_t();
-    const auto input = input_->unread();
+    const auto input = input_.unread();
     stream_.next_in = const_cast<Bytef*>(input.data());
     stream_.avail_in = static_cast<uInt>(input.size());
     stream_.next_out = out.data();
@@ -108,7 +89,7 @@ uint32_t inflate_stream_t::read(std::span<uint8_t> out) {
         throw out_of_memory_exception_t();
     if (result == Z_NEED_DICT)
         log_write_l5(log_, "the input needs a dictionary");
-    input_->consume(static_cast<uint32_t>(input.size()) - stream_.avail_in);
+    input_.consume(static_cast<uint32_t>(input.size()) - stream_.avail_in);
     return static_cast<uint32_t>(out.size()) - stream_.avail_out;
 }
 

@@ -22,11 +22,9 @@ public:
     void write(std::span<const uint8_t> bytes);
     // With one of zlib's kinds; Z_FINISH ends the stream.
     void write_flush(std::span<const uint8_t> bytes, int flush_kind);
-    void flush();
-    void flush_pending(); // only if something was written since the last flush()
+    void flush() { write_flush({}, Z_SYNC_FLUSH); }
 
     void set_level(int level); // as zlib has them, at any time
-    void reset();              // what follows is a new stream
 
 private:
     template <class Step>
@@ -35,19 +33,15 @@ private:
     log_source_t log_{"deflate"};
     byte_fifo_t& output_;
     z_stream stream_ = {};
-    bool pending_ = false;
 };
 
 // Decompresses a zlib stream, of which more may arrive in its FIFO later.
 class inflate_stream_t {
 public:
-    inflate_stream_t();
-    explicit inflate_stream_t(byte_fifo_t& input) : inflate_stream_t() { set_input(input); }
+    explicit inflate_stream_t(byte_fifo_t& input); // lives longer than the stream
     inflate_stream_t(const inflate_stream_t&) = delete;
     inflate_stream_t& operator=(const inflate_stream_t&) = delete;
     ~inflate_stream_t() { inflateEnd(&stream_); }
-
-    void set_input(byte_fifo_t& input) { input_ = &input; }
 
     // Fills `out` as far as the input goes, takes what it used from the FIFO, and returns how many bytes it
     // filled. Malformed input gives 0 and stays where it is.
@@ -55,7 +49,7 @@ public:
 
 private:
     log_source_t log_{"inflate"};
-    byte_fifo_t* input_ = nullptr;
+    byte_fifo_t& input_;
     z_stream stream_ = {};
 };
 

@@ -7,7 +7,6 @@
 #include <string>
 
 #include "base/bytes/blob.h"
-#include "base/errors/exception.h"
 #include "base/files/test_support.h"
 
 namespace base {
@@ -49,8 +48,7 @@ TEST(compression, is_read_by_another_zlib) {
     EXPECT_EQ(python("zlib.decompressobj().decompress(input)", text_of(fifo.unread())), text);
 
     fifo.consume(fifo.size());
-    stream.reset();
-    stream.write_flush(bytes_of(text), Z_FINISH);
+    deflate_stream_t(fifo).write_flush(bytes_of(text), Z_FINISH);
     EXPECT_GT(fifo.size(), 0x20000u); // so zlib was given room several times
     EXPECT_EQ(python("zlib.decompress(input)", text_of(fifo.unread())), text);
 }
@@ -71,20 +69,6 @@ TEST(compression, reads_another_zlib_as_its_bytes_arrive) {
     EXPECT_TRUE(fifo.is_empty());
 }
 
-TEST(compression, flushes_only_what_was_written) {
-    byte_fifo_t fifo;
-    deflate_stream_t stream(fifo);
-    stream.write({});
-    stream.flush_pending();
-    EXPECT_TRUE(fifo.is_empty());
-    stream.write(bytes_of("x"));
-    stream.flush_pending();
-    const uint32_t size = fifo.size();
-    EXPECT_GT(size, 0u);
-    stream.flush_pending();
-    EXPECT_EQ(fifo.size(), size);
-}
-
 TEST(compression, gives_nothing_for_malformed_input) {
     byte_fifo_t fifo;
     fifo.append(bytes_of("this is no zlib stream"));
@@ -92,8 +76,6 @@ TEST(compression, gives_nothing_for_malformed_input) {
     uint8_t out[10];
     EXPECT_EQ(stream.read(out), 0u);
     EXPECT_EQ(fifo.size(), 22u);
-    inflate_stream_t without_input;
-    EXPECT_THROW((void)without_input.read(out), invalid_state_exception_t);
 }
 
 } // namespace

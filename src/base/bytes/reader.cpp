@@ -1,24 +1,11 @@
 #include "base/bytes/reader.h"
 
-#include "base/errors/exception.h"
-
 namespace base {
-
-void byte_reader_t::fail() {
-    failed_ = true;
-    if (throws_)
-        throw prot::data_stream_exception_t();
-}
 
 void byte_reader_t::read_bool(bool& out) {
     uint8_t byte = 0;
     read_u8(byte);
     out = byte != 0;
-}
-
-void byte_reader_t::read_float(float& out) {
-    out = 0;
-    read_number(out);
 }
 
 void byte_reader_t::read_varint64(uint64_t& out) {
@@ -40,18 +27,6 @@ void byte_reader_t::read_varint32(uint32_t& out) {
     uint64_t value = out;
     read_varint64(value);
     out = static_cast<uint32_t>(value);
-}
-
-void byte_reader_t::read_varint_i32(int32_t& out) {
-    uint32_t value = 0;
-    read_varint32(value);
-    out = static_cast<int32_t>(value);
-}
-
-void byte_reader_t::read_varint_i64(int64_t& out) {
-    uint64_t value = 0;
-    read_varint64(value);
-    out = static_cast<int64_t>(value);
 }
 
 void byte_reader_t::read_bytes(std::span<uint8_t> out) {
@@ -80,14 +55,6 @@ void byte_reader_t::read_blob(blob_t& out) {
                              static_cast<uint32_t>(bytes.size()));
     else
         out = blob_t(bytes);
-}
-
-void byte_reader_t::read_fifo(byte_fifo_t& out) {
-    const auto bytes = read_counted();
-    if (failed_)
-        return;
-    out.consume(out.size());
-    out.append(bytes);
 }
 
 void byte_reader_t::read_string(string_t& out) {
@@ -129,10 +96,6 @@ bool byte_reader_t::set_position(uint32_t position) {
     }
     position_ = position;
     return true;
-}
-
-void byte_reader_t::skip(int32_t offset) {
-    set_position(static_cast<uint32_t>(std::clamp<int64_t>(int64_t{position_} + offset, 0, UINT32_MAX)));
 }
 
 } // namespace base

@@ -13,27 +13,21 @@ namespace base {
 
 // Reads what a byte_writer_t of the same order wrote, from bytes that it borrows and that a stranger may have
 // sent. A read that finds too few bytes marks the reader as failed, stays where it was and leaves its output
-// untouched (a bool, a float or a signed varint becomes 0). From then on only varints are still read. So a
-// record reads all its fields and asks failed() once.
+// untouched (a bool becomes false). From then on only varints are still read. So a record reads all its
+// fields and asks failed() once.
 class byte_reader_t {
 public:
     bool failed() const { return failed_; }
-    void share(const blob_t& source) {
-        source_ = &source;
-    }                                         // it holds the bytes: large blobs become slices of it
-    void set_throw(bool on) { throws_ = on; } // the first short read then raises data_stream_exception_t
+    void share(const blob_t& source) { source_ = &source; } // it has the bytes: large blobs are slices of it
 
     void read_bool(bool& out); // any byte but 0 is true
     void read_u8(uint8_t& out) { read_number(out); }
     void read_u16(uint16_t& out) { read_number(out); }
     void read_u32(uint32_t& out) { read_number(out); }
     void read_u64(uint64_t& out) { read_number(out); }
-    void read_float(float& out);
 
     void read_varint32(uint32_t& out);
     void read_varint64(uint64_t& out);
-    void read_varint_i32(int32_t& out);
-    void read_varint_i64(int64_t& out);
 
     template <class T>
     void read_number(T& out) { // the fixed-width ones above, and signed ones
@@ -50,7 +44,6 @@ public:
     std::span<const uint8_t> read_span(uint32_t count); // borrowed; empty when there are too few
     std::span<const uint8_t> read_counted();            // the same behind a u32 count
     void read_blob(blob_t& out);                        // u32 count, then the bytes, copied
-    void read_fifo(byte_fifo_t& out);                   // replaces what the FIFO held
     void read_string(string_t& out);
     void read_string_n(string_t& out, uint32_t count); // without a byte-order mark in front and a NUL behind
 
@@ -63,9 +56,8 @@ public:
     uint32_t remaining() const { return static_cast<uint32_t>(bytes_.size()) - position_; }
     uint32_t position() const { return position_; }
     bool set_position(uint32_t position); // beyond the end it fails
-    void skip(int32_t offset);            // stops at the start
 
-    void fail(); // as a short read does; for a record that finds nonsense
+    void fail() { failed_ = true; } // as a short read does; for a record that finds nonsense
 
 protected:
     byte_reader_t(std::span<const uint8_t> bytes, std::endian order)
@@ -75,8 +67,7 @@ protected:
 private:
     bool take(uint32_t count) { // false, and failed, when they aren't there
         if (failed_ || count > remaining()) {
-            if (!failed_)
-                fail();
+            fail();
             return false;
         }
         position_ += count;
@@ -87,7 +78,6 @@ private:
     uint32_t position_ = 0;
     const bool swaps_;
     const blob_t* source_ = nullptr;
-    bool throws_ = false;
     bool failed_ = false;
 };
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes/encodings.h"
-#include "base/errors/exception.h"
 
 namespace base {
 namespace {
@@ -50,13 +49,11 @@ TEST(byte_reader, fails_for_good_when_bytes_are_missing) {
         {"", 0, [](auto& r) { return !keeps<&byte_reader_t::read_bool>(r, true); }},
         {"01", 0, [](auto& r) { return keeps<&byte_reader_t::read_u16>(r, uint16_t{9}); }},
         {"010203", 0, [](auto& r) { return keeps<&byte_reader_t::read_u32>(r, 9u); }},
-        {"010203", 0, [](auto& r) { return !keeps<&byte_reader_t::read_float>(r, 9.0f); }},
         {"01020304050607",
          0,
          [](auto& r) { return keeps<&byte_reader_t::read_number<int64_t>>(r, int64_t{9}); }},
         {"8080", 0, [](auto& r) { return keeps<&byte_reader_t::read_varint32>(r, 9u); }},
         {"8080", 0, [](auto& r) { return keeps<&byte_reader_t::read_varint64>(r, uint64_t{9}); }},
-        {"8080", 0, [](auto& r) { return !keeps<&byte_reader_t::read_varint_i32>(r, 9); }},
         {"000000", 0, [](auto& r) { return keeps<&byte_reader_t::read_string>(r, string_t("kept")); }},
         {"00000005616263",
          4,
@@ -74,11 +71,6 @@ TEST(byte_reader, fails_for_good_when_bytes_are_missing) {
         EXPECT_TRUE(reader.failed());
         EXPECT_EQ(reader.position(), c.position);
         EXPECT_TRUE(keeps<&byte_reader_t::read_u8>(reader, uint8_t{9})); // though bytes may be left
-
-        byte_reader_be_t raising(bytes);
-        raising.set_throw(true);
-        EXPECT_THROW(c.read(raising), prot::data_stream_exception_t);
-        EXPECT_TRUE(raising.failed());
     }
 }
 
@@ -108,11 +100,6 @@ TEST(byte_reader, reads_varints) {
         EXPECT_EQ(u64, c.u64) << c.bytes;
         EXPECT_EQ(first.remaining() + second.remaining(), 0u);
     }
-    const blob_t bytes = blob_from_hex("ffffffff0f");
-    byte_reader_be_t reader(bytes);
-    int32_t i32 = 0;
-    reader.read_varint_i32(i32);
-    EXPECT_EQ(i32, -1);
 }
 
 TEST(byte_reader, reads_counted_bytes) {
@@ -133,15 +120,11 @@ TEST(byte_reader, reads_counted_bytes) {
         EXPECT_EQ(reader.remaining(), 0u);
     }
 
-    const blob_t bytes = blob_from_hex("000000036162630000000264650000000000");
+    const blob_t bytes = blob_from_hex("0000000264650000000000");
     byte_reader_be_t reader(bytes);
-    byte_fifo_t fifo;
-    fifo.append(bytes_of("old"));
     blob_t block, empty;
-    reader.read_fifo(fifo);
     reader.read_blob(block);
     reader.read_blob(empty);
-    EXPECT_EQ(text_of(fifo.unread()), "abc");
     EXPECT_EQ(text_of(block), "de");
     EXPECT_EQ(empty, blob_alloc(0));
     EXPECT_EQ(reader.remaining(), 1u);
@@ -153,10 +136,8 @@ TEST(byte_reader, moves_within_its_bytes) {
     fifo.consume(1);
     byte_reader_be_t reader(fifo);
     EXPECT_EQ(reader.peek_u8(), 'a');
-    reader.skip(4);
+    EXPECT_TRUE(reader.set_position(4));
     EXPECT_EQ(reader.peek_u8(), 'e');
-    reader.skip(-10);
-    EXPECT_EQ(reader.position(), 0u);
     EXPECT_TRUE(reader.set_position(6));
     EXPECT_EQ(reader.remaining(), 0u);
     EXPECT_EQ(fifo.size(), 6u); // reading consumes nothing

@@ -5,11 +5,6 @@
 
 namespace base {
 
-record_io_t& record_io_t::f32(float& field) {
-    writer_ ? writer_->write_float(field) : reader_->read_float(field);
-    return *this;
-}
-
 void record_io_t::text(string_t& field) {
     writer_ ? writer_->write_string(field) : reader_->read_string(field);
 }
@@ -45,27 +40,11 @@ record_io_t& record_io_t::result(result_t& field) {
     return u8(field.category).u32(field.code);
 }
 
-record_io_t& record_io_t::result_u64(result_t& field) {
-    uint64_t both = uint64_t{static_cast<uint32_t>(field.category)} << 32 | field.code;
-    u64(both);
-    if (reader_)
-        field = {static_cast<result_category_t>(both >> 32), static_cast<uint32_t>(both)};
-    return *this;
-}
-
 record_io_t& record_io_t::vorlix_status(result_t& field) {
-    return status(field, result_category_t::vorlix);
-}
-
-record_io_t& record_io_t::tramix_status(result_t& field) {
-    return status(field, result_category_t::tramix);
-}
-
-record_io_t& record_io_t::status(result_t& field, result_category_t category) {
-    uint32_t code = field.category == category ? field.code : 0;
+    uint32_t code = field.category == result_category_t::vorlix ? field.code : 0;
     u8(code);
     if (reader_)
-        field = {category, code};
+        field = {result_category_t::vorlix, code};
     return *this;
 }
 
@@ -85,9 +64,6 @@ uint32_t record_io_t::count(uint32_t held, uint32_t count_bits) {
     case 32:
         u32(held);
         break;
-    case varint_count:
-        varint(held);
-        break;
     default:
         throw invalid_argument_exception_t("count_bits");
     }
@@ -95,15 +71,11 @@ uint32_t record_io_t::count(uint32_t held, uint32_t count_bits) {
 }
 
 record_io_t& record_io_t::revision(uint8_t ours) {
-    const uint8_t received = any_revision(ours);
+    uint8_t received = ours;
+    u8(received);
     if (received != ours || (reader_ && reader_->failed()))
         throw prot::invalid_revision_t(ours, received);
     return *this;
-}
-
-uint8_t record_io_t::any_revision(uint8_t ours) {
-    u8(ours);
-    return ours;
 }
 
 } // namespace base

@@ -62,7 +62,6 @@ public:
         static_assert((std::is_same_v<T, bool> && ...));
         return u8(fields...);
     }
-    record_io_t& f32(float& field);
 
     template <class... T>
     record_io_t& string(T&... fields) { // u32 count, then the bytes, as for a blob
@@ -77,9 +76,7 @@ public:
     record_io_t& bytes(std::span<uint8_t> field); // without a count
 
     record_io_t& result(result_t& field);        // category as u8, code as u32
-    record_io_t& result_u64(result_t& field);    // category and code in one u64
     record_io_t& vorlix_status(result_t& field); // the code as u8, or 0 for a result of another category
-    record_io_t& tramix_status(result_t& field);
 
     template <class... T>
     record_io_t& record(T&... records) {
@@ -95,17 +92,10 @@ public:
         return list_sized(entries, 32, each);
     }
     template <class List, class Each = by_type_t>
-    record_io_t& varint_list(List& entries, Each each = {}) {
-        return list_sized(entries, varint_count, each);
-    }
-    template <class List, class Each = by_type_t>
     record_io_t& list_sized(List& entries, uint32_t count_bits, Each each = {});
 
-    // The revision byte of a format. Another one than ours raises invalid_revision_t, unless the listing can
-    // follow it:
-    //   if (io.any_revision(2) >= 1) io.u32(new_in_1);
+    // The revision byte of a format. Another one than ours raises invalid_revision_t.
     record_io_t& revision(uint8_t ours);
-    uint8_t any_revision(uint8_t ours);
 
     // For fields at the end that older senders leave out. Always true when writing.
     bool more() const { return writer_ || reader_->remaining() > 0; }
@@ -115,8 +105,6 @@ public:
     byte_writer_t* writer() const { return writer_; }
 
 private:
-    static constexpr uint32_t varint_count = 0;
-
     template <class Wire, class T>
     void number(T& field) {
         static_assert(sizeof(T) >= sizeof(Wire), "the member can't hold what is read");
@@ -139,7 +127,6 @@ private:
     }
     void text(string_t& field);
     void block(blob_t& field);
-    record_io_t& status(result_t& field, result_category_t category);
     uint32_t count(uint32_t held, uint32_t count_bits); // returns how many entries to go through
 
     template <class T>

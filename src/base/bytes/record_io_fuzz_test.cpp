@@ -30,10 +30,8 @@ struct field_t {
     uint32_t u32 = 0;
     uint64_t u64 = 0;
     bool boolean = false;
-    float f32 = 0;
     string_t string;
     blob_t blob;
-    byte_fifo_t fifo{0};
     std::array<uint8_t, 6> bytes = {};
     result_t result;
     array_t<uint32_t> numbers;
@@ -46,7 +44,6 @@ constexpr void (*kinds[])(record_io_t& io, field_t& field) = {
     [](auto& io, auto& f) { io.u32(f.u32); },
     [](auto& io, auto& f) { io.u64(f.u64); },
     [](auto& io, auto& f) { io.boolean(f.boolean); },
-    [](auto& io, auto& f) { io.f32(f.f32); },
     [](auto& io, auto& f) { io.varint(f.u32); },
     [](auto& io, auto& f) { io.varint(f.u64); },
     [](auto& io, auto& f) { io.string(f.string); },
@@ -56,14 +53,11 @@ constexpr void (*kinds[])(record_io_t& io, field_t& field) = {
     [](auto& io, auto& f) { io.optional_blob(f.blob); },
     [](auto& io, auto& f) { io.bytes(f.bytes); },
     [](auto& io, auto& f) { io.result(f.result); },
-    [](auto& io, auto& f) { io.result_u64(f.result); },
     [](auto& io, auto& f) { io.vorlix_status(f.result); },
     [](auto& io, auto& f) { io.list(f.numbers); },
-    [](auto& io, auto& f) { io.varint_list(f.numbers, [&](auto& number) { io.varint(number); }); },
     [](auto& io, auto& f) { io.list(f.entries); },
     [](auto& io, auto& f) { io.list_sized(f.entries, 8); },
     [](auto& io, auto& f) { io.list_sized(f.entries, 16); },
-    [](auto& io, auto& f) { io.reader() ? io.reader()->read_fifo(f.fifo) : io.writer()->write_fifo(f.fifo); },
     [](auto& io, auto& /*field*/) { io.revision(1); },
 };
 
@@ -78,14 +72,11 @@ struct record_t {
 };
 
 template <class Reader>
-bool read(record_t& record, std::span<const uint8_t> bytes, bool throws) {
+bool read(record_t& record, std::span<const uint8_t> bytes) {
     Reader reader(bytes);
-    reader.set_throw(throws);
     largest_allocation = 0;
     try {
         record_io_t(reader).record(record);
-    } catch (const prot::data_stream_exception_t&) {
-        return false;
     } catch (const prot::invalid_revision_t&) {
         return false;
     }
@@ -94,11 +85,11 @@ bool read(record_t& record, std::span<const uint8_t> bytes, bool throws) {
 
 // The first bytes choose the kinds of the fields. Returns what is wrong.
 template <class Reader, class Writer>
-const char* try_input(std::span<const uint8_t> input, bool throws) {
+const char* try_input(std::span<const uint8_t> input) {
     const size_t count = std::min<size_t>(input.empty() ? 0 : input[0] % 8 + 1, input.size());
     const auto bytes = input.subspan(count);
     record_t record{input.first(count)};
-    const bool is_read = read<Reader>(record, bytes, throws);
+    const bool is_read = read<Reader>(record, bytes);
     if (largest_allocation > 4096 + 256 * bytes.size())
         return "the bytes are too few for what was allocated";
     if (!is_read)
@@ -108,18 +99,13 @@ const char* try_input(std::span<const uint8_t> input, bool throws) {
     Writer writer(fifo);
     record_write(writer, record);
     record_t copy{input.first(count)};
-    return read<Reader>(copy, fifo.unread(), throws) ? nullptr
-                                                     : "what was read can't be written and read again";
+    return read<Reader>(copy, fifo.unread()) ? nullptr : "what was read can't be written and read again";
 }
 
 const char* try_input(std::span<const uint8_t> input) {
-    for (const bool throws : {false, true}) {
-        if (const char* fault = try_input<byte_reader_be_t, byte_writer_be_t>(input, throws))
-            return fault;
-        if (const char* fault = try_input<byte_reader_le_t, byte_writer_le_t>(input, throws))
-            return fault;
-    }
-    return nullptr;
+    if (const char* fault = try_input<byte_reader_be_t, byte_writer_be_t>(input))
+        return fault;
+    return try_input<byte_reader_le_t, byte_writer_le_t>(input);
 }
 
 TEST(record_io, survives_arbitrary_bytes) {

@@ -69,7 +69,6 @@ TEST(record_io, writes_and_reads_every_kind_of_field) {
     expect_form(AS(u32), int32_t{-2}, "fffffffe", "feffffff");
     expect_form(AS(u64), uint64_t{0x0102}, "0000000000000102", "0201000000000000");
     expect_form(AS(boolean), true, "01");
-    expect_form(AS(f32), 1.0f, "3f800000", "0000803f");
     expect_form(AS(varint), int32_t{-1}, "ffffffff0f");
     expect_form(AS(varint), uint64_t{1} << 35, "808080808001");
     expect_form(AS(string), string_t("ab"), "000000026162", "020000006162");
@@ -82,9 +81,7 @@ TEST(record_io, writes_and_reads_every_kind_of_field) {
     expect_form(AS(record), point_t{1, -1}, "0001ffff", "0100ffff");
 
     expect_form(AS(result), result_t(vorlix_closed), "0100000010", "0110000000");
-    expect_form(AS(result_u64), result_t(vorlix_closed), "0000000100000010", "1000000001000000");
     expect_form(AS(vorlix_status), result_t(vorlix_closed), "10");
-    expect_form(AS(tramix_status), result_t(tramix_rejected), "06");
 }
 
 TEST(record_io, writes_and_reads_lists) {
@@ -94,7 +91,6 @@ TEST(record_io, writes_and_reads_lists) {
     expect_form(AS(list), array_t<point_t>{{1, 2}}, "0000000100010002", "0100000001000200");
     expect_form(AS(list), array_t<std::array<uint8_t, 2>>{{1, 2}}, "000000010102", "010000000102");
     expect_form(AS(list), array_t<result_t>{result_closed}, "000000010000000003", "010000000003000000");
-    expect_form(AS(varint_list), array_t<uint8_t>{7}, "0107");
     expect_form<array_t<uint8_t>>([](auto& io, auto& f) { io.list_sized(f, 8); }, {7}, "0107");
     expect_form<array_t<uint8_t>>([](auto& io, auto& f) { io.list_sized(f, 16); }, {7}, "000107", "010007");
     expect_form<array_t<uint32_t>>(
@@ -131,7 +127,8 @@ struct settings_t {
     bool is_last = true; // since revision 2; some senders end before it
 
     void fields(record_io_t& io) {
-        const uint8_t revision = io.any_revision(2);
+        uint8_t revision = 2;
+        io.u8(revision);
         io.u8(kind);
         if (kind == 3)
             io.u32(size);

@@ -16,7 +16,7 @@ namespace base {
 // byte_writer_be_t for everything on a network, byte_writer_le_t for some stored records.
 //
 //   u8, bool           1 byte
-//   u16, u32, u64      2, 4, 8 bytes in the writer's order; signed numbers and floats as their bits
+//   u16, u32, u64      2, 4, 8 bytes in the writer's order
 //   varint             groups of 7 bits, lowest first, bit 7 set on all but the last byte
 //   string, blob       u32 count, then the bytes
 //
@@ -39,11 +39,6 @@ public:
     void write_u16(uint16_t value) { write_number(value); }
     void write_u32(uint32_t value) { write_number(value); }
     void write_u64(uint64_t value) { write_number(value); }
-    void write_i8(int8_t value) { write_u8(static_cast<uint8_t>(value)); }
-    void write_i16(int16_t value) { write_u16(static_cast<uint16_t>(value)); }
-    void write_i32(int32_t value) { write_u32(static_cast<uint32_t>(value)); }
-    void write_i64(int64_t value) { write_u64(static_cast<uint64_t>(value)); }
-    void write_float(float value) { write_u32(std::bit_cast<uint32_t>(value)); }
 
     template <class T>
     void write_number(T value) {
@@ -56,13 +51,10 @@ public:
 
     uint32_t write_varint32(uint32_t value) { return write_varint64(value); } // both return the bytes written
     uint32_t write_varint64(uint64_t value);
-    // Takes 5 bytes when it is negative.
-    void write_varint_i32(int32_t value) { write_varint32(static_cast<uint32_t>(value)); }
 
     void write_bytes(std::span<const uint8_t> bytes) { fifo_.append(bytes); } // no count
     void write_blob(std::span<const uint8_t> bytes);
     void write_blob(const blob_t& blob);
-    void write_fifo(const byte_fifo_t& fifo) { write_blob(fifo.unread()); } // which keeps its bytes
     void write_string(char_view_t text) { write_blob(bytes_of(text)); }
     // With a count of 8, 16 or 32 bits. A text that is too long for it is cut at a character and logged.
     void write_string_sized(char_view_t text, uint32_t count_bits);

@@ -22,16 +22,12 @@ TEST(byte_writer, has_one_form_for_each_kind_and_order) {
         const char *big, *little;
     } cases[] = {
         {[](auto& w) { w.write_bool(true); }, "01", "01"},
-        {[](auto& w) { w.write_i8(-2); }, "fe", "fe"},
-        {[](auto& w) { w.write_i16(-2); }, "fffe", "feff"},
         {[](auto& w) { w.write_u32(0x01020304); }, "01020304", "04030201"},
         {[](auto& w) { w.write_u64(0x0102030405060708); }, "0102030405060708", "0807060504030201"},
-        {[](auto& w) { w.write_float(1); }, "3f800000", "0000803f"},
         {[](auto& w) { w.write_varint32(0); }, "00", "00"},
         {[](auto& w) { w.write_varint32(127); }, "7f", "7f"},
         {[](auto& w) { w.write_varint32(128); }, "8001", "8001"},
         {[](auto& w) { w.write_varint32(300); }, "ac02", "ac02"},
-        {[](auto& w) { w.write_varint_i32(-1); }, "ffffffff0f", "ffffffff0f"},
         {[](auto& w) { w.write_varint64(uint64_t{1} << 63); },
          "80808080808080808001",
          "80808080808080808001"},
@@ -56,14 +52,6 @@ TEST(byte_writer, tells_the_size_of_a_varint) {
         EXPECT_EQ(writer.write_varint32(value), varint32_size(value));
         EXPECT_EQ(writer.size() - start, varint32_size(value));
     }
-}
-
-TEST(byte_writer, keeps_the_fifo_that_it_copies) {
-    byte_fifo_t source;
-    source.append(bytes_of("xabc"));
-    source.consume(1);
-    EXPECT_EQ(written<byte_writer_be_t>([&](auto& w) { w.write_fifo(source); }), "00000003616263");
-    EXPECT_EQ(text_of(source.unread()), "abc");
 }
 
 TEST(byte_writer, patches_a_length_in_front_of_its_body) {

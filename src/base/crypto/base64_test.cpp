@@ -24,18 +24,13 @@ TEST(base64, holds_the_published_vectors_both_ways) { // RFC 4648
     }
 }
 
-TEST(base64, keeps_long_blocks_on_one_line_or_in_lines_of_64) {
+TEST(base64, keeps_long_blocks_on_one_line) {
     for (const uint32_t size : {47, 48, 49, 95, 96, 100, 5000, 100000}) {
         const blob_t bytes = random_blob(size);
         const string_t text = base64_encode(bytes);
         EXPECT_EQ(text.length(), (size + 2) / 3 * 4);
         EXPECT_EQ(base64_decode(text), bytes) << size;
     }
-    const string_t lines = base64_encode(random_blob(100), true);
-    EXPECT_EQ(lines.length(), 64u + 1 + 64 + 1 + 8 + 1);
-    EXPECT_EQ(lines.find("\n"), 64u);
-    EXPECT_EQ(lines.find("\n", 65), 129u);
-    EXPECT_EQ(lines.find("\n", 130), 138u);
 }
 
 TEST(base64, gives_nothing_for_a_text_that_is_none) {
@@ -53,13 +48,6 @@ TEST(base64, gives_nothing_for_a_text_that_is_none) {
                              "Zm 9v"})
         EXPECT_FALSE(base64_decode(text).is_set()) << text;
     EXPECT_EQ(text_of(base64_decode(" Zm9v\n")), "foo"); // as a line of a file has it
-}
-
-TEST(base64, carries_texts_in_units) {
-    EXPECT_EQ(string_to_base64("Grün"), "R3LDvG4=");
-    EXPECT_EQ(string_from_base64("77u/R3LDvG4="), "Grün") << "a byte-order mark is no text";
-    EXPECT_EQ(string_to_base64("ü", code_unit_kind_t::unit_wide), "/AAAAA==");
-    EXPECT_EQ(string_from_base64("/AAAAA==", code_unit_kind_t::unit_wide), "ü");
 }
 
 } // namespace

@@ -45,42 +45,25 @@ blob_t sha1_blob(std::span<const uint8_t> bytes) {
     return digest_of(EVP_sha1(), bytes);
 }
 
-blob_t sha512_blob(std::span<const uint8_t> bytes) {
-    return digest_of(EVP_sha512(), bytes);
-}
-
 blob_t md5_blob(std::span<const uint8_t> bytes) {
     return digest_of(EVP_md5(), bytes);
 }
 
-hash_t::hash_t(hash_algorithm_t algorithm) : digest_(openssl_digest(algorithm)) {
-    reset();
-}
-
-uint32_t hash_t::size() const {
-    return digest_ ? EVP_MD_get_size(digest_) : 0;
-}
-
-void hash_t::reset() {
-    if (!digest_)
-        return;
+hash_t::hash_t(hash_algorithm_t algorithm) : context_(EVP_MD_CTX_new()) {
     const openssl_errors_t errors;
-    context_.reset(EVP_MD_CTX_new());
-    if (!EVP_DigestInit_ex2(context_.get(), digest_, nullptr))
+    if (!EVP_DigestInit_ex2(context_.get(), openssl_digest(algorithm), nullptr))
         errors.raise("A digest");
 }
 
 void hash_t::update(std::span<const uint8_t> bytes) {
     const openssl_errors_t errors;
-    if (digest_ && !EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()))
+    if (!EVP_DigestUpdate(context_.get(), bytes.data(), bytes.size()))
         errors.raise("A digest");
 }
 
 blob_t hash_t::final() {
-    if (!digest_)
-        return {};
     const openssl_errors_t errors;
-    blob_t out = blob_alloc(size());
+    blob_t out = blob_alloc(EVP_MD_CTX_get_size(context_.get()));
     if (!EVP_DigestFinal_ex(context_.get(), out.writable(), nullptr))
         errors.raise("A digest");
     return out;

@@ -12,22 +12,17 @@ enum class hash_algorithm_t : uint32_t { sha256, sha1, md5, sha512 };
 
 blob_t sha256_blob(std::span<const uint8_t> bytes);
 blob_t sha1_blob(std::span<const uint8_t> bytes);
-blob_t sha512_blob(std::span<const uint8_t> bytes);
 blob_t md5_blob(std::span<const uint8_t> bytes);
 
-// A digest of bytes that come in pieces: update() with each, then final() once; reset() starts anew.
-// An unknown algorithm has a size of 0 and an empty digest.
+// A digest of bytes that come in pieces: update() with each, then final() once.
 class hash_t {
 public:
     explicit hash_t(hash_algorithm_t algorithm);
 
-    uint32_t size() const;
     void update(std::span<const uint8_t> bytes);
     blob_t final();
-    void reset();
 
 private:
-    const EVP_MD* digest_;
     openssl_ptr<EVP_MD_CTX> context_;
 };
 
@@ -37,6 +32,6 @@ blob_t file_digest(const string_t& path, hash_algorithm_t algorithm);
 // Without a block on failure, and for an empty key: a missing secret must prove nothing.
 blob_t hmac_sha1(std::span<const uint8_t> key, std::span<const uint8_t> data);
 
-const EVP_MD* openssl_digest(hash_algorithm_t algorithm); // null for an unknown one
+const EVP_MD* openssl_digest(hash_algorithm_t algorithm);
 
 } // namespace base

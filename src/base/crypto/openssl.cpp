@@ -15,9 +15,6 @@ namespace base {
 void openssl_free_t::operator()(BIO* object) const {
     BIO_free(object);
 }
-void openssl_free_t::operator()(EVP_CIPHER* object) const {
-    EVP_CIPHER_free(object);
-}
 void openssl_free_t::operator()(EVP_CIPHER_CTX* object) const {
     EVP_CIPHER_CTX_free(object);
 }

@@ -12,7 +12,6 @@ namespace base {
 // Owners of OpenSSL's objects. What needs no more than one call of the library is called directly, on get().
 struct openssl_free_t {
     void operator()(BIO* object) const;
-    void operator()(EVP_CIPHER* object) const;
     void operator()(EVP_CIPHER_CTX* object) const;
     void operator()(EVP_MD_CTX* object) const;
     void operator()(EVP_PKEY* object) const;

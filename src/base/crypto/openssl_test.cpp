@@ -12,8 +12,8 @@
 
 #include "base/crypto/certificate.h"
 #include "base/crypto/tls.h"
-#include "base/errors/log.h"
 #include "base/files/test_support.h"
+#include "base/text/format.h"
 #include "base/threads/waitable.h"
 
 namespace base {
@@ -151,10 +151,6 @@ TEST_F(openssl_command, is_served_over_tls_1_2_only) {
     SSL_CTX_use_certificate(context.get(), certificate.get());
     SSL_CTX_set_cipher_list(context.get(), "ALL:@SECLEVEL=0"); // so that only the version can be refused
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, [](int, X509_STORE_CTX*) { return 1; });
-
-    log_set_file_path(folder_ / "log");
-    ssl_handle_t(context).log_ciphers();
-    EXPECT_NE(read("log").find("cipher 1: "), string_t::not_found);
 
     const fd_handle_t listener(socket(AF_INET, SOCK_STREAM, 0));
     sockaddr_in address{};

@@ -2,8 +2,6 @@
 
 #include <openssl/ssl.h>
 
-#include "base/errors/log.h"
-
 namespace base {
 
 ssl_ctx_handle_t::ssl_ctx_handle_t() {
@@ -18,12 +16,6 @@ ssl_handle_t::ssl_handle_t(const ssl_ctx_handle_t& context) : openssl_ptr<SSL>(S
 
 ref_ptr<certificate_t> ssl_handle_t::peer_certificate() const {
     return make_ref<certificate_t>(openssl_ptr<X509>(SSL_get1_peer_certificate(get())));
-}
-
-void ssl_handle_t::log_ciphers() const {
-    const log_source_t log("tls");
-    for (int i = 0; const char* name = SSL_get_cipher_list(get(), i); ++i)
-        log_write_l6(log, "cipher %i: %s", i, name);
 }
 
 } // namespace base

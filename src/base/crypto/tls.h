@@ -20,7 +20,6 @@ public:
     explicit ssl_handle_t(const ssl_ctx_handle_t& context);
 
     ref_ptr<certificate_t> peer_certificate() const; // an empty certificate when the peer showed none
-    void log_ciphers() const;                        // those that it offers or accepts
 };
 
 } // namespace base

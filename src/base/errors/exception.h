@@ -37,26 +37,13 @@ public:
 
 class construct_exception_t : public exception_t {
 public:
-    construct_exception_t(string_t text = "The construction of an object failed.")
-        : exception_t(std::move(text)) {}
+    explicit construct_exception_t(string_t text) : exception_t(std::move(text)) {}
     construct_exception_t(const log_source_t& source, const string_t& text) : exception_t(source, text) {}
-};
-
-class not_supported_exception_t : public exception_t {
-public:
-    not_supported_exception_t() : exception_t("The called method is not supported.") {}
-};
-
-class not_implemented_exception_t : public exception_t {
-public:
-    not_implemented_exception_t() : exception_t("Not implemented.") {}
-    explicit not_implemented_exception_t(const string_t& name) : exception_t(name + " not implemented.") {}
 };
 
 class null_pointer_exception_t : public exception_t {
 public:
     null_pointer_exception_t() : exception_t("Null pointer exception") {}
-    explicit null_pointer_exception_t(const log_source_t& source);
 };
 
 class out_of_memory_exception_t : public exception_t {
@@ -66,18 +53,16 @@ public:
 
 class x11_exception_t : public exception_t {
 public:
-    x11_exception_t(string_t text = "Invalid call to X server.") : exception_t(std::move(text)) {}
+    explicit x11_exception_t(string_t text) : exception_t(std::move(text)) {}
 };
 
 class gdk_exception_t : public exception_t {
 public:
-    gdk_exception_t() : exception_t("Unknown GDK exception.") {}
     gdk_exception_t(const log_source_t& source, const string_t& text) : exception_t(source, text) {}
 };
 
 class unix_exception_t : public exception_t {
 public:
-    unix_exception_t() : exception_t("unix error") {}
     explicit unix_exception_t(int error, const string_t& context = {});
 };
 
@@ -86,35 +71,14 @@ public:
     explicit file_not_found_exception_t(const string_t& path) : exception_t("File not found: " + path) {}
 };
 
-class file_io_exception_t : public exception_t {
-public:
-    explicit file_io_exception_t(const string_t& detail);
-    explicit file_io_exception_t(uint32_t code); // an io_result_t
-    uint32_t error_code() const { return error_code_; }
-
-private:
-    uint32_t error_code_;
-};
-
 class strconv_exception_t : public exception_t {
 public:
     strconv_exception_t(const string_t& text, const char* type);
 };
 
-class duplicate_key_exception_t : public exception_t {
-public:
-    explicit duplicate_key_exception_t(const string_t& key)
-        : exception_t("Duplicate key '" + key + "' error") {}
-};
-
-class key_not_found_exception_t : public exception_t {
-public:
-    explicit key_not_found_exception_t(int key);
-};
-
 class http_parse_exception_t : public exception_t {
 public:
-    http_parse_exception_t(string_t text = "Parse error.") : exception_t(std::move(text)) {}
+    explicit http_parse_exception_t(string_t text) : exception_t(std::move(text)) {}
 };
 
 // Raised by the small text parsers of the user interface with a fixed text. It stands outside the family.
@@ -142,8 +106,6 @@ private:
     uint8_t expected_revision_;
     uint8_t received_revision_;
 };
-
-class data_stream_exception_t : public exception_t {};
 
 } // namespace prot
 } // namespace base

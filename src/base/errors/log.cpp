@@ -7,6 +7,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -27,7 +28,7 @@ constexpr size_t max_message = 1023;
 constexpr size_t max_line = 1151;
 
 constexpr const char* log_level_names[] = {
-    "invalid", "explode", "auth", "crash", "error", "warning", "info", "debug", "internal", "verbose"};
+    "invalid", "explode", "auth", "crash", "error", "warning", "info", "debug"};
 
 std::atomic<bool> is_switched_on = true;
 std::atomic<uint32_t> threshold = 6;
@@ -158,7 +159,7 @@ string_t record_line(const log_source_t& source, uint32_t level, char_view_t mes
     text.replace_char('\r', ' ');
 
     string_t line = string_format("%7s %04i-%02i-%02i %02i:%02i:%02i.%03i %10s %6s %6u %6llu %4s %32s - %s",
-                                  log_level_name(level),
+                                  log_level_names[level],
                                   utc.tm_year + 1900,
                                   utc.tm_mon + 1,
                                   utc.tm_mday,
@@ -177,12 +178,6 @@ string_t record_line(const log_source_t& source, uint32_t level, char_view_t mes
 }
 
 } // namespace
-
-log_source_t& log_source_t::operator=(const log_source_t& other) {
-    name_ = other.name_;
-    set_enabled(other.is_enabled());
-    return *this;
-}
 
 void log_set_file_path(const string_t& path) {
     logger().set_path(path);
@@ -204,26 +199,13 @@ void log_set_role(const char* role) {
     logger().set_role(role);
 }
 
-string_t log_role() {
-    return logger().role();
-}
-
 void log_context_id_set(int32_t id) {
     context_id = id;
 }
 
-int32_t log_context_id_get() {
-    return context_id;
-}
-
-const char* log_level_name(uint32_t level) {
-    return log_level_names[level < std::size(log_level_names) ? level : 0];
-}
-
-bool log_is_wanted(const log_source_t& source, uint32_t level) {
-    if (!source.is_enabled() || !is_switched_on.load(std::memory_order_relaxed))
-        return false;
-    return level == 9 ? source.is_verbose() : level <= threshold.load(std::memory_order_relaxed);
+bool log_is_wanted(uint32_t level) {
+    return is_switched_on.load(std::memory_order_relaxed) &&
+           level <= threshold.load(std::memory_order_relaxed);
 }
 
 void log_write_record(const log_source_t& source, uint32_t level, char_view_t message) {
@@ -233,19 +215,9 @@ void log_write_record(const log_source_t& source, uint32_t level, char_view_t me
     errno = error;
 }
 
-void log_separator(const log_source_t& source) {
-    if (source.is_enabled() && is_switched_on)
+void log_separator() {
+    if (is_switched_on)
         logger().write(" * * * * * * * * * * * * * * * * * *\n");
-}
-
-void log_hex_dump(const log_source_t& source, std::span<const uint8_t> data, const char* label) {
-    data = data.first(std::min<size_t>(data.size(), 128));
-    for (size_t offset = 0; offset < data.size(); offset += 16) {
-        string_t bytes;
-        for (const uint8_t byte : data.subspan(offset, std::min<size_t>(16, data.size() - offset)))
-            bytes += string_format("%02hhx ", byte);
-        log_write_l6(source, "%s +%03u: %s", label, offset, bytes);
-    }
 }
 
 } // namespace base

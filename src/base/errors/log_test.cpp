@@ -73,36 +73,21 @@ TEST_F(log_file, holds_the_exceptions_that_leave_a_call) {
 
 TEST_F(log_file, holds_only_the_records_that_are_wanted) {
     log_write_l7(log_, "below the threshold");
-    log_write_l9(log_, "not verbose");
-    log_source_t silent(log_);
-    silent.set_enabled(false);
-    log_write_l2(silent, "disabled");
     log_set_switch(false);
     log_write_l1(log_, "switched off, so the process lives");
     log_set_switch(true);
     EXPECT_EQ(lines().size(), 0u);
 
-    log_source_t verbose("v");
-    verbose.set_verbose(true);
-    log_write_l9(verbose, "verbose");
-    EXPECT_FALSE(log_source_t(verbose).is_verbose());
     log_set_threshold(7);
     log_write_l7(log_, "wanted");
     log_set_threshold(6);
-    EXPECT_EQ(lines().size(), 2u);
+    EXPECT_EQ(lines().size(), 1u);
 }
 
-TEST_F(log_file, dumps_at_most_the_first_128_bytes) {
-    const std::array<uint8_t, 300> data{0xAB, 0x01};
-    log_hex_dump(log_, std::span(data).first(20), "packet");
-    log_hex_dump(log_, data, "packet");
-    log_separator(log_);
-    const auto written = lines();
-    ASSERT_EQ(written.size(), 11u);
-    EXPECT_TRUE(written[0].ends_with("packet +000: ab 01 00 00 00 00 00 00 00 00 00 00 00 00 00 00 "));
-    EXPECT_TRUE(written[1].ends_with("packet +016: 00 00 00 00 "));
-    EXPECT_TRUE(written[9].find("packet +112: ") != std::string::npos);
-    EXPECT_EQ(written[10].size(), 36u);
+TEST_F(log_file, has_a_line_between_processes) {
+    log_separator();
+    ASSERT_EQ(lines().size(), 1u);
+    EXPECT_EQ(lines()[0].size(), 36u);
 }
 
 TEST_F(log_file, ends_the_process_after_a_failed_internal_check) {
@@ -207,14 +192,9 @@ TEST(exception, tells_what_happened) {
         {exception_t(log, "no frame"), "codec: no frame"},
         {invalid_argument_exception_t(), "An invalid argument was passed to a function."},
         {invalid_argument_exception_t("index"), "An invalid argument was passed as parameter \"index\"."},
-        {null_pointer_exception_t(log), "Null pointer exception in codec"},
         {unix_exception_t(13), "syscall failed (13)"},
         {unix_exception_t(13, "mkdir"), "mkdir (13)"},
-        {file_io_exception_t(3u), "File error: io_file_not_found"},
-        {file_io_exception_t(99u), "File error: unknown"},
-        {file_io_exception_t("disk"), "File I/O error: disk"},
         {strconv_exception_t("x", "bool"), "String conversion error: \"x\" -> bool"},
-        {key_not_found_exception_t(-7), "Key '-7' is not found"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.error.message(), c.message);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
+
 #include "base/files/file_system.h"
 #include "base/files/test_support.h"
 #include "base/threads/poller.h"
@@ -37,8 +39,8 @@ TEST(dir_watch, tells_of_changes_in_its_directory) {
     EXPECT_EQ(poller.wait(10), wait_result_t::timed_out);
     for (const auto& change : {
              +[](const scratch_dir_t& d) { write_file(d / "b/file", "text"); },
-             +[](const scratch_dir_t& d) { ASSERT_EQ(path_rename(d / "b/file", d / "a/moved"), io_ok); },
-             +[](const scratch_dir_t& d) { ASSERT_EQ(path_rename(d / "a/moved", d / "b/file"), io_ok); },
+             +[](const scratch_dir_t& d) { std::rename((d / "b/file").c_str(), (d / "a/moved").c_str()); },
+             +[](const scratch_dir_t& d) { std::rename((d / "a/moved").c_str(), (d / "b/file").c_str()); },
              +[](const scratch_dir_t& d) { ASSERT_EQ(file_remove(d / "b/file"), io_ok); },
          }) {
         change(directory);

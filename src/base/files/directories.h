@@ -6,10 +6,8 @@ namespace base {
 
 // Where the files of the program and of its user lie.
 struct directories_t {
-    string_t user_config;         // ~/.kelvane, root's in the service
-    string_t desktop_user_config; // the same of the user at the screen, also in the service
-    string_t system_config;       // /etc/kelvane, or user_config in a local installation
-    string_t config;              // of these, what this process keeps its settings in
+    string_t user_config;   // ~/.kelvane, root's in the service
+    string_t system_config; // /etc/kelvane, or user_config in a local installation
     string_t desktop, download, documents, pictures, videos; // "" in the service
     string_t temp;
 };
@@ -22,13 +20,9 @@ void trace_dir_set(string_t directory); // earlier: the trace begins before the 
 // such directory, the path is empty and nothing is made. Those marked "makes" make missing folders with mode
 // 0700.
 string_t user_config_path(char_view_t sub, char_view_t name = {}); // makes sub for a name in it
-string_t desktop_user_config_path(char_view_t sub, char_view_t name = {});
 string_t system_config_path(char_view_t sub, char_view_t name = {});
-string_t config_path(char_view_t sub, char_view_t name = {});
-string_t user_data_path(char_view_t sub, char_view_t name = {});
 string_t user_folder_file_path(char_view_t sub, char_view_t name = {}); // on the desktop
 string_t download_path(char_view_t sub, char_view_t name = {});         // makes sub for a name in it
-string_t download_dir_path(char_view_t sub = {}, char_view_t name = {});
 string_t pictures_path(char_view_t sub, char_view_t name = {});
 string_t videos_path(char_view_t sub, char_view_t name = {});
 string_t documents_path(char_view_t sub, char_view_t name = {});
@@ -38,10 +32,6 @@ string_t trace_path(char_view_t sub, char_view_t name = {});
 string_t product_folder_path();                                               // makes videos/Kelvane
 string_t documents_product_path(char_view_t sub = {}, char_view_t name = {}); // makes documents/Kelvane
 string_t recordings_dir(); // makes "recordings" in the system's configuration
-
-// The folder in /tmp that the processes of all users share. It is made when it is missing.
-bool runtime_temp_dir_try(string_t& out, char_view_t sub, char_view_t name = {});
-string_t runtime_temp_path(char_view_t sub, char_view_t name = {}); // "" where there is no such folder
 
 string_t temp_dir();                                               // that of all users
 string_t unique_file_name(char_view_t prefix, char_view_t suffix); // "prefix-64 random bits-suffix"

@@ -1,13 +1,11 @@
 #include "base/files/directories.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <regex>
 
 #include "base/files/file_system.h"
 #include "base/files/test_support.h"
-#include "base/system/program.h"
 
 namespace base {
 namespace {
@@ -20,7 +18,6 @@ TEST(directories, give_paths_once_they_are_known) {
     const scratch_dir_t home;
     directories_t found;
     found.user_config = home.path();
-    found.desktop_user_config = home / "user";
     found.system_config = home / "etc";
     found.videos = home / "videos";
     dirs_setup(found);
@@ -30,31 +27,11 @@ TEST(directories, give_paths_once_they_are_known) {
     EXPECT_EQ(user_config_path("themes", "dark"), home / "themes/dark");
     EXPECT_TRUE(path_is_dir(home / "themes"));
     EXPECT_EQ(user_config_path(""), home.path());
-    EXPECT_EQ(desktop_user_config_path("own", "file"), home / "user/own/file");
-    EXPECT_TRUE(path_is_dir(home / "own"));
     EXPECT_EQ(system_config_path("system.conf"), home / "etc/system.conf");
     EXPECT_EQ(product_folder_path(), home / "videos/Kelvane");
     EXPECT_TRUE(path_is_dir(home / "videos/Kelvane"));
     EXPECT_EQ(documents_product_path("a", "b"), ""); // this process has no documents
     dirs_setup({});
-}
-
-TEST(directories, have_one_for_the_processes_of_all_users) {
-    const std::string prefix = "test" + std::to_string(getpid()); // a custom build's, which has its own
-    const string_t directory = "/tmp/kelvane_" + prefix;
-    child_process_t process([&] {
-        umask(077);
-        set_custom_prefix(prefix.c_str());
-        string_t path;
-        if (!runtime_temp_dir_try(path, "a", "b") || path != directory + "/a/b")
-            return 1;
-        return runtime_temp_path("") == directory ? 0 : 2;
-    });
-    EXPECT_EQ(process.wait(), 0);
-    struct stat made;
-    ASSERT_EQ(stat(directory.c_str(), &made), 0);
-    EXPECT_EQ(made.st_mode, S_IFDIR | 0777u);
-    EXPECT_EQ(dir_remove(directory), io_ok); // nothing is left in it
 }
 
 TEST(directories, hold_files_of_unique_names) {

@@ -10,33 +10,21 @@ namespace base {
 bool path_exists(const string_t& path);
 bool path_is_dir(const string_t& path);
 bool path_is_regular_file(const string_t& path);
-bool is_existing_file(const string_t& path); // anything but a directory
 // By the permission bits and this process's real user and group alone: root gets no exception.
 bool path_is_rw_for_user(const string_t& path);
 int64_t file_mtime_us(const string_t& path); // 0 where there is no file
-string_t path_parent(const string_t& path);  // of a directory, free of links; "/" where there is none
-bool dir_supports_fifo(const string_t& directory);
 
 // Directories get mode 0700. One that is there already is as good as a new one.
 bool make_dir(const string_t& path);
 void make_dir_or_throw(const string_t& path);
-bool make_dirs(const string_t& base, char_view_t sub, char_view_t name = {}); // below an existing base
 bool make_dirs_recursive(const string_t& path); // with all parents below the first level
 
-fs_error_t path_rename(const string_t& source, const string_t& target); // never replaces anything
-fs_error_t file_copy(const string_t& source, const string_t& target, bool no_overwrite);
-fs_error_t file_create_new(const string_t& path);
 fs_error_t file_remove(const string_t& path);
-fs_error_t dir_remove(const string_t& path); // only an empty one
 
 string_list_t dir_list(const string_t& path); // every name, "." and ".." included, in no order
 
 // Both remove links and never what they lead to, and pass over what can't be removed.
 void path_remove_tree(const string_t& path); // empties directories and keeps them
 void path_remove_dir_tree(const string_t& path);
-
-// The first path in the directory that is free for the format's number 0, 1, 2 and so on. Someone else may
-// take it, so create the file with care.
-string_t unique_numbered_path(const string_t& directory, const string_t& name_format);
 
 } // namespace base

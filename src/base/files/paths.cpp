@@ -3,7 +3,6 @@
 #include <wordexp.h>
 
 #include "base/containers/string_lists.h"
-#include "base/text/tokenizer.h"
 
 namespace base {
 
@@ -34,40 +33,17 @@ string_t path_join(const string_t& base, char_view_t sub, char_view_t name) {
     return path;
 }
 
-string_t path_join_nonempty(const string_t& base, char_view_t sub, char_view_t name) {
-    return base.is_empty() ? string_t() : path_join(base, sub, name);
-}
-
 string_t path_append(const string_t& path, char_view_t component) {
     return (path.ends_with("/") ? path : path + "/") + component;
 }
 
 string_t path_clean(char_view_t path) {
-    const string_t cleaned = path_to_unix(view_trim(path, "\n\r \""));
+    string_t cleaned = view_trim(path, "\n\r \"");
+    cleaned.replace_char('\\', '/');
     const size_t last = cleaned.view().find_last_not_of('/');
     if (last == char_view_t::npos)
         return cleaned.is_empty() ? "" : "/";
     return cleaned.view().substr(0, last + 1);
-}
-
-string_t path_to_unix(string_t path) {
-    path.replace_char('\\', '/');
-    return path;
-}
-
-string_t path_normalize(char_view_t path) {
-    path = path.substr(0, path.find('\0')); // where the system stops reading it
-    string_array_t kept;
-    for (tokenizer_t parts(view_trim(path, "\n\r \""), "/\\", true); parts.has_token(); parts.next()) {
-        const string_t token = parts.token();
-        const char_view_t part = view_trim(token);
-        if (!part.empty() && part != "." && part != "..")
-            kept.push(part);
-    }
-    string_t normalized = string_join(kept, "/");
-    if (normalized.ends_with(":"))
-        normalized += "/";
-    return normalized;
 }
 
 string_t path_file_name(char_view_t path) {
@@ -82,10 +58,6 @@ string_t shell_expand_words(char_view_t text) {
             word = expand_word(word);
     }
     return string_join(words, " ");
-}
-
-string_t env_expand(char_view_t name) {
-    return shell_expand_words(name.starts_with('$') ? string_t(name) : "$" + string_t(name));
 }
 
 } // namespace base

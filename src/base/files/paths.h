@@ -4,23 +4,17 @@
 
 namespace base {
 
-// Paths as texts. The separator is always "/"; a backslash is only ever turned into one.
+// Paths as texts. The separator is always "/".
 
 // Puts "/" in front of each part that isn't empty. Nothing is removed: an empty base gives a path that starts
 // at the root.
 string_t path_join(const string_t& base, char_view_t sub, char_view_t name = {});
-string_t path_join_nonempty(const string_t& base, char_view_t sub,
-                            char_view_t name = {}); // "" without a base
 
 // The same without doubling a slash at the end of the path.
 string_t path_append(const string_t& path, char_view_t component);
 
 // What a user typed or pasted, without the blanks, quotes, line breaks and slashes around it.
 string_t path_clean(char_view_t path);
-string_t path_to_unix(string_t path);
-// A clean relative path: quotes and blanks around it, backslashes, empty, "." and ".." parts are gone, so it
-// never climbs out of the directory under which it is applied.
-string_t path_normalize(char_view_t path);
 string_t path_file_name(char_view_t path); // "" where the path ends with a separator
 inline bool path_is_absolute(char_view_t path) {
     return path.starts_with('/');
@@ -30,6 +24,5 @@ inline bool path_is_absolute(char_view_t path) {
 // come from files, so no command in them is run: a word that holds one stays as it is, like one that is no
 // valid shell word.
 string_t shell_expand_words(char_view_t text);
-string_t env_expand(char_view_t name); // the value of a variable, given with or without its "$"
 
 } // namespace base

@@ -15,7 +15,6 @@ TEST(paths, are_joined_as_they_stand) {
     EXPECT_EQ(path_join("/a", "", "c"), "/a/c");
     EXPECT_EQ(path_join("/a/", "b"), "/a//b");
     EXPECT_EQ(path_join("", "a"), "/a");
-    EXPECT_EQ(path_join_nonempty("", "a"), "");
     EXPECT_EQ(path_append("/a/", "b"), "/a/b");
     EXPECT_EQ(path_append("/a", "b"), "/a/b");
     EXPECT_EQ(path_append("", "b"), "/b");
@@ -56,8 +55,6 @@ TEST(shell_words, are_expanded_and_keep_the_blanks_between_them) {
     };
     for (const auto& [text, expanded] : cases)
         EXPECT_EQ(shell_expand_words(text), expanded) << text;
-    EXPECT_EQ(env_expand("HOME"), "/home/someone");
-    EXPECT_EQ(env_expand("$HOME"), "/home/someone");
 }
 
 // The texts come from configuration files.
@@ -72,22 +69,6 @@ TEST(shell_words, never_run_a_command) {
                                    "$(>$MARK)"})
         EXPECT_EQ(shell_expand_words(text), text);
     EXPECT_FALSE(std::filesystem::exists(std::getenv("MARK")));
-}
-
-TEST(path_normalize, never_climbs_out) {
-    const struct {
-        char_view_t path, normalized;
-    } cases[] = {
-        {"\"C:\\dir\\..\\file.txt\"", "C:/dir/file.txt"},
-        {"/a/./b/", "a/b"},
-        {"..\\..\\etc", "etc"},
-        {"a/ .. /b", "a/b"},
-        {{"..\0/a", 5}, ""}, // the system reads a path up to its first NUL
-        {"C:", "C:/"},
-        {"", ""},
-    };
-    for (const auto& c : cases)
-        EXPECT_EQ(path_normalize(c.path), c.normalized);
 }
 
 } // namespace

@@ -85,19 +85,20 @@ ipv4_t own_network_address() {
                          getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&here), &size) == 0;
     const ipv4_t chosen = has_way ? ipv4_t(ntohl(here.sin_addr.s_addr)) : ipv4_t();
 
-    // It also leads through an interface without a cable. And without a way out of the local network, there
-    // may still be that.
+    // That may be an interface without a cable, or a VPN that takes all traffic, while others are in the
+    // local network. And without a way out of that, there may still be an address in it.
     list_t<network_interface_t> interfaces;
     network_interfaces_enumerate(interfaces);
-    ipv4_t other;
-    bool is_unplugged = chosen.is_zero();
+    ipv4_t best;
+    int most = 0;
     for (const network_interface_t& found : interfaces) {
-        if (found.address == chosen)
-            is_unplugged = !found.is_connected;
-        else if (found.is_connected && other.is_zero())
-            other = found.address;
+        const int worth = (found.hardware_address.is_zero() ? 1 : 3) + (found.address == chosen);
+        if (found.is_connected && worth > most) {
+            most = worth;
+            best = found.address;
+        }
     }
-    return is_unplugged ? other : chosen;
+    return best;
 }
 
 bool has_ipv6_network() {

@@ -28,7 +28,7 @@ inline constexpr char vpn_interface_name[] = "kelvane";
 // system doesn't tell.
 bool network_interfaces_enumerate(list_t<network_interface_t>& out);
 
-// From which this computer calls others. Not set without a network.
+// At which others in the local network find this computer. Not set without a network.
 ipv4_t own_network_address();
 bool has_ipv6_network(); // some have nothing else, and lead to the relay all the same
 

@@ -1,12 +1,18 @@
 #include "base/net/host.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
 #include <sched.h>
+#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <string>
 #include <thread>
+
+#include "base/threads/waitable.h"
 
 namespace base {
 namespace {
@@ -74,6 +80,32 @@ TEST(host, lists_tunnels_but_those_of_our_own_vpn) {
         EXPECT_EQ(interfaces.first().address, ipv4_t(10, 9, 0, 2));
         EXPECT_TRUE(interfaces.first().hardware_address.is_zero());
         EXPECT_GT(interfaces.first().index, 0);
+    });
+    if (!done)
+        GTEST_SKIP() << "needs root";
+}
+
+// A VPN takes all traffic, and nobody in the local network knows its address.
+TEST(host, is_found_in_the_local_network) {
+    if (access("/dev/net/tun", F_OK) != 0)
+        GTEST_SKIP() << "needs the tun driver";
+    const bool done = run_on_a_new_host([] {
+        const fd_handle_t vpn(open("/dev/net/tun", O_RDWR | O_CLOEXEC));
+        ifreq request{}; // the system calls it tun0
+        request.ifr_flags = IFF_TUN | IFF_NO_PI;
+        ASSERT_EQ(ioctl(vpn.fd(), TUNSETIFF, &request), 0);
+        const auto comes_to = [](const char* command, ipv4_t address) {
+            EXPECT_EQ(std::system(command), 0);
+            for (int i = 0; i < 3000 && own_network_address() != address; ++i)
+                usleep(10000);
+            return own_network_address() == address;
+        };
+        EXPECT_TRUE(comes_to("ip address add 10.9.0.2/24 dev tun0 && ip link set tun0 up &&"
+                             "ip route add default dev tun0",
+                             ipv4_t(10, 9, 0, 2)));
+        EXPECT_TRUE(comes_to("ip link add lan type veth peer name far && ip link set far up &&"
+                             "ip address add 192.168.0.10/24 dev lan && ip link set lan up",
+                             ipv4_t(192, 168, 0, 10)));
     });
     if (!done)
         GTEST_SKIP() << "needs root";

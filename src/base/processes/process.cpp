@@ -95,8 +95,12 @@ bool process_handle_t::terminate() const {
 }
 
 exe_location_t exe_location() {
+    constexpr char_view_t is_gone = " (deleted)"; // the kernel's mark
     std::error_code error;
-    const string_t path = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    std::string target = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    if (target.ends_with(is_gone))
+        target.resize(target.size() - is_gone.size());
+    const string_t path = target;
     if (access(path.c_str(), R_OK | X_OK) != 0)
         log_write_l4(log(), "%S is this program and can't be started again (%i)", path, errno);
     const string_t file = path_file_name(path);
@@ -105,7 +109,7 @@ exe_location_t exe_location() {
 
 string_t find_program(const string_t& name) {
     const auto is_program = [](const string_t& path) {
-        return access(path.c_str(), X_OK) == 0 && is_existing_file(path);
+        return access(path.c_str(), X_OK) == 0 && !path_is_dir(path);
     };
     if (name.find("/") != string_t::not_found)
         return is_program(name) ? name : string_t();

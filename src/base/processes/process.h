@@ -22,7 +22,7 @@ struct process_handle_t {
     friend bool operator==(const process_handle_t&, const process_handle_t&) = default;
 };
 
-// Where the running program lies, to start it again in another role.
+// Where the running program lies, to start it again in another role. After an update, the new one is there.
 struct exe_location_t {
     string_t directory;
     string_t file;

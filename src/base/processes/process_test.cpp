@@ -81,9 +81,29 @@ TEST(process, knows_where_its_program_is) {
     EXPECT_EQ(location.file, program.filename().c_str());
 }
 
+// The test runs itself as a program whose file is replaced meanwhile.
+TEST(process, knows_where_its_program_is_after_an_update) {
+    if (const char* const program = std::getenv("REPLACED_PROGRAM")) {
+        unlink(program);
+        write_file(program, "");
+        chmod(program, 0755);
+        EXPECT_EQ(exe_location().path, program);
+        return;
+    }
+    const scratch_dir_t directory;
+    const string_t program = directory / "program";
+    std::filesystem::copy_file("/proc/self/exe", program.c_str());
+    setenv("REPLACED_PROGRAM", program.c_str(), 1);
+    const process_handle_t process = process_start(
+        {.arguments = {program, "--gtest_filter=process.knows_where_its_program_is_after_an_update"}});
+    unsetenv("REPLACED_PROGRAM");
+    ASSERT_TRUE(process.is_set());
+    EXPECT_EQ(exit_status(process), 0);
+}
+
 TEST(process, finds_programs_by_path) {
     const scratch_dir_t directory;
-    make_dirs(directory.path(), "a", "tool"); // a directory is no program
+    make_dirs_recursive(directory / "a/tool"); // a directory is no program
     make_dir(directory / "b");
     write_file(directory / "b/tool", "");
     write_file(directory / "a/text", "");

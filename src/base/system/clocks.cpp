@@ -52,16 +52,6 @@ void scaled_clock_t::set_paused(bool on) {
     is_paused_ = on;
 }
 
-uint32_t rate_counter_t::tick() {
-    if (period_.elapsed() >= 1000000) {
-        last_ = count_;
-        count_ = 0;
-        period_.restart();
-    }
-    ++count_;
-    return last_;
-}
-
 void sleep_ms(uint32_t ms) {
     std::this_thread::sleep_for(std::chrono::milliseconds(ms));
 }

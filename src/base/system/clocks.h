@@ -9,7 +9,7 @@ uint64_t monotonic_ms();  // since the system's start; it never goes back
 
 void sleep_ms(uint32_t ms);
 
-// These three belong to one thread or are guarded by their owner's lock.
+// Both belong to one thread or are guarded by their owner's lock.
 
 class stopwatch_t {
 public:
@@ -37,26 +37,12 @@ public:
     void set_rate(double rate);
     bool is_paused() const { return is_paused_; }
     void set_paused(bool on);
-    void pause() { set_paused(true); }
-    void resume() { set_paused(false); }
 
 private:
     stopwatch_t since_;
     uint64_t accumulated_ms_ = 0;
     double rate_ = 1.0;
     bool is_paused_;
-};
-
-// Events per second, such as frames.
-class rate_counter_t {
-public:
-    uint32_t tick();                        // counts an event and returns last()
-    uint32_t last() const { return last_; } // the events of the last full second
-
-private:
-    stopwatch_t period_;
-    uint32_t count_ = 0;
-    uint32_t last_ = 0;
 };
 
 } // namespace base

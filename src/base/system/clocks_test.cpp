@@ -23,7 +23,7 @@ TEST(scaled_clock, keeps_its_reading_when_its_speed_changes) {
     clock.set_time(5000);
     clock.set_rate(1000);
     EXPECT_EQ(clock.now_ms(), 5000u);
-    clock.resume();
+    clock.set_paused(false);
     sleep_ms(10);
     const uint64_t fast = clock.now_ms();
     EXPECT_GE(fast, 15000u);
@@ -32,21 +32,11 @@ TEST(scaled_clock, keeps_its_reading_when_its_speed_changes) {
     EXPECT_GE(slow, fast);
     sleep_ms(10);
     EXPECT_LT(clock.now_ms() - slow, 100u);
-    clock.pause();
+    clock.set_paused(true);
     EXPECT_TRUE(clock.is_paused());
     clock.reset();
     EXPECT_FALSE(clock.is_paused());
     EXPECT_LT(clock.now_ms(), 100u);
-}
-
-TEST(rate_counter, tells_the_events_of_the_last_second) {
-    rate_counter_t counter;
-    for (int i = 0; i < 30; ++i)
-        EXPECT_EQ(counter.tick(), 0u);
-    sleep_ms(1000);
-    EXPECT_EQ(counter.tick(), 30u);
-    EXPECT_EQ(counter.tick(), 30u);
-    EXPECT_EQ(counter.last(), 30u);
 }
 
 } // namespace

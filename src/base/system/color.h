@@ -7,10 +7,6 @@
 namespace base {
 
 // A colour whose red, green and blue are not multiplied by its alpha (0 transparent, 255 opaque).
-//
-//                        bits   31..24  23..16  15..8   7..0
-//   ARGB word                   alpha   red     green   blue
-//   pixel in byte order         alpha   blue    green   red
 struct color_t {
     uint8_t red = 0;
     uint8_t green = 0;
@@ -18,14 +14,11 @@ struct color_t {
     uint8_t alpha = 0;
 
     static constexpr color_t grey(uint8_t level, uint8_t alpha) { return {level, level, level, alpha}; }
-    static constexpr color_t from_argb(uint32_t argb) {
+    static constexpr color_t from_argb(uint32_t argb) { // the alpha in the highest byte
         return {static_cast<uint8_t>(argb >> 16),
                 static_cast<uint8_t>(argb >> 8),
                 static_cast<uint8_t>(argb),
                 static_cast<uint8_t>(argb >> 24)};
-    }
-    constexpr uint32_t to_argb() const {
-        return uint32_t{alpha} << 24 | uint32_t{red} << 16 | uint32_t{green} << 8 | blue;
     }
 
     // From 0 to 1, as the drawing libraries take them.
@@ -33,13 +26,8 @@ struct color_t {
     constexpr float green_f() const { return static_cast<float>(green) / 255; }
     constexpr float blue_f() const { return static_cast<float>(blue) / 255; }
     constexpr float alpha_f() const { return static_cast<float>(alpha) / 255; }
-    constexpr void set_alpha_f(float fraction) { alpha = static_cast<uint8_t>(fraction * 255); }
 
     constexpr bool is_transparent() const { return alpha == 0; }
-    constexpr bool is_opaque() const { return alpha == 255; }
-
-    void blend_over(color_t source);                 // the source covers this colour
-    uint32_t blend_onto_pixel(uint32_t pixel) const; // this colour covers the pixel, in byte order
 
     string_t to_string() const; // "#RRGGBBAA", as settings keep it
 
@@ -49,9 +37,5 @@ struct color_t {
 // Reads "#RRGGBB", which is opaque, or "#RRGGBBAA"; what follows the eighth digit is ignored. Anything else
 // gives false and leaves the output as it was.
 bool string_parse_color(char_view_t text, color_t& out);
-
-constexpr uint32_t pixel_swap_red_blue(uint32_t pixel) { // from one order into the other
-    return (pixel & 0xFF00FF00) | (pixel >> 16 & 0xFF) | (pixel & 0xFF) << 16;
-}
 
 } // namespace base

@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include "base/errors/log.h"
+
 namespace base {
 
 dynlib_t::dynlib_t(std::initializer_list<const char*> names) {
@@ -10,19 +12,13 @@ dynlib_t::dynlib_t(std::initializer_list<const char*> names) {
         if (handle_)
             return;
     }
-    log_write_l4(log_, "%s doesn't load: %s", *names.begin(), dlerror());
-}
-
-void dynlib_t::close() {
-    if (handle_ && dlclose(handle_) != 0)
-        log_write_l4(log_, "a library doesn't close: %s", dlerror());
-    handle_ = nullptr;
+    log_write_l4("dynlib", "%s doesn't load: %s", *names.begin(), dlerror());
 }
 
 void* dynlib_t::find(const char* name) const {
     void* const symbol = handle_ ? dlsym(handle_, name) : nullptr;
     if (handle_ && !symbol)
-        log_write_l4(log_, "%s is missing: %s", name, dlerror());
+        log_write_l4("dynlib", "%s is missing: %s", name, dlerror());
     return symbol;
 }
 

@@ -6,17 +6,11 @@ namespace base {
 namespace {
 
 TEST(dynlib, takes_the_first_library_that_is_there) {
-    dynlib_t library{"libz_missing.so", "libz.so.1"};
+    const dynlib_t library{"libz_missing.so", "libz.so.1"};
     auto* const version = library.symbol<const char*()>("zlibVersion");
     ASSERT_NE(version, nullptr);
     EXPECT_STRNE(version(), "");
     EXPECT_EQ(library.symbol<void()>("no_such_symbol"), nullptr);
-    dynlib_t moved = std::move(library);
-    EXPECT_TRUE(moved.is_loaded());
-    EXPECT_FALSE(library.is_loaded());
-    moved.close();
-    moved.close();
-    EXPECT_EQ(moved.symbol<void()>("zlibVersion"), nullptr);
     EXPECT_FALSE((dynlib_t{"libz_missing.so", "libz_missing.so.1"}.is_loaded()));
 }
 

@@ -6,24 +6,7 @@
 
 namespace base {
 
-// Points, sizes and rectangles in whole pixels. Scaled numbers are cut towards zero, not rounded.
-
-// The factor of each direction: point * 1.5f, size / scale_t(2, 1)
-struct scale_t {
-    constexpr scale_t(float both) : x(both), y(both) {}
-    constexpr scale_t(float horizontal, float vertical) : x(horizontal), y(vertical) {}
-    friend constexpr bool operator==(scale_t, scale_t) = default;
-
-    float x;
-    float y;
-};
-
-constexpr int32_t scale_up(int32_t value, float factor) {
-    return static_cast<int32_t>(static_cast<float>(value) * factor);
-}
-constexpr int32_t scale_down(int32_t value, float factor) {
-    return static_cast<int32_t>(static_cast<float>(value) / factor);
-}
+// Points, sizes and rectangles in whole pixels.
 
 struct point_t {
     int32_t x = 0;
@@ -34,20 +17,8 @@ struct point_t {
     friend constexpr point_t operator+(point_t a, point_t b) { return a += b; }
     friend constexpr point_t operator-(point_t a, point_t b) { return a -= b; }
     friend constexpr point_t operator-(point_t a) { return {-a.x, -a.y}; }
-    friend constexpr point_t operator*(point_t a, scale_t s) {
-        return {scale_up(a.x, s.x), scale_up(a.y, s.y)};
-    }
-    friend constexpr point_t operator/(point_t a, scale_t s) {
-        return {scale_down(a.x, s.x), scale_down(a.y, s.y)};
-    }
     friend constexpr bool operator==(point_t, point_t) = default;
 };
-
-inline int32_t point_distance(point_t a, point_t b) { // rounded
-    const auto dx = static_cast<double>(a.x) - b.x;
-    const auto dy = static_cast<double>(a.y) - b.y;
-    return static_cast<int32_t>(std::lround(std::hypot(dx, dy)));
-}
 
 struct extent_t {
     int32_t width = 0;
@@ -56,12 +27,6 @@ struct extent_t {
     extent_t scale_rounded(double factor) const {
         return {static_cast<int32_t>(std::lround(width * factor)),
                 static_cast<int32_t>(std::lround(height * factor))};
-    }
-    friend constexpr extent_t operator*(extent_t a, scale_t s) {
-        return {scale_up(a.width, s.x), scale_up(a.height, s.y)};
-    }
-    friend constexpr extent_t operator/(extent_t a, scale_t s) {
-        return {scale_down(a.width, s.x), scale_down(a.height, s.y)};
     }
     friend constexpr bool operator==(extent_t, extent_t) = default;
 };
@@ -94,43 +59,15 @@ struct rect_t {
     constexpr bool contains_rect(const rect_t& other) const {
         return contains_point(other.top_left()) && contains_point({other.right - 1, other.bottom - 1});
     }
-    constexpr point_t clamp_point(point_t p) const { // the right and bottom edges count as inside here
-        return {std::max(left, std::min(p.x, right)), std::max(top, std::min(p.y, bottom))};
-    }
 
     constexpr void offset(int32_t dx, int32_t dy) { *this = {left + dx, top + dy, right + dx, bottom + dy}; }
     constexpr void offset_point(point_t by) { offset(by.x, by.y); }
-    constexpr void to_origin() { *this = {0, 0, right - left, bottom - top}; }
-    constexpr void move_to(point_t corner) { *this = {corner, extent()}; }
-    constexpr void center_x(int32_t x) { *this = {x - width() / 2, top, x - width() / 2 + width(), bottom}; }
-    constexpr void center_y(int32_t y) {
-        *this = {left, y - height() / 2, right, y - height() / 2 + height()};
-    }
-    constexpr void center_on(point_t p) {
-        center_x(p.x);
-        center_y(p.y);
-    }
 
-    constexpr void set_size(extent_t size) { *this = {top_left(), size}; }
-    constexpr void grow(int32_t dw, int32_t dh) { *this = {left, top, right + dw, bottom + dh}; }
     constexpr void inflate(int32_t dl, int32_t dt, int32_t dr, int32_t db) {
         *this = {left - dl, top - dt, right + dr, bottom + db};
     }
-    constexpr void inflate(int32_t dx, int32_t dy) { inflate(dx, dy, dx, dy); }
-    constexpr void inflate(int32_t d) { inflate(d, d); }
-    constexpr void transpose() { *this = {top, left, bottom, right}; }
+    constexpr void inflate(int32_t d) { inflate(d, d, d, d); }
 
-    // Neighbours stay neighbours when their edges are scaled, and equal sizes stay equal when the sizes are.
-    constexpr void scale_edges(float factor) {
-        *this = {
-            scale_up(left, factor), scale_up(top, factor), scale_up(right, factor), scale_up(bottom, factor)};
-    }
-    friend constexpr rect_t operator*(const rect_t& a, scale_t s) {
-        return {a.top_left() * s, a.extent() * s};
-    }
-    friend constexpr rect_t operator/(const rect_t& a, scale_t s) {
-        return {a.top_left() / s, a.extent() / s};
-    }
     friend constexpr bool operator==(const rect_t&, const rect_t&) = default;
 };
 

@@ -21,10 +21,6 @@ const char* program_name() {
     return custom_prefix && std::strcmp(custom_prefix, "kl") != 0 ? custom_name.data() : "kelvane";
 }
 
-bool has_custom_prefix() {
-    return custom_prefix != nullptr;
-}
-
 void set_custom_prefix(const char* prefix) {
     custom_prefix = prefix;
     std::snprintf(custom_name.data(), custom_name.size(), "kelvane_%s", prefix);

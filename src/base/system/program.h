@@ -6,7 +6,6 @@ namespace base {
 // its prefix once at start-up, before anything asks; the text is borrowed for the life of the process.
 const char* product_config_prefix(); // "kl" in a standard build
 const char* program_name();          // "kelvane", or "kelvane_PREFIX" (31 characters at the most)
-bool has_custom_prefix();
 void set_custom_prefix(const char* prefix);
 
 } // namespace base

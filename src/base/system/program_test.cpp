@@ -15,7 +15,6 @@ TEST(program, carries_the_name_of_a_custom_build) {
     EXPECT_STREQ(program_name(), "kelvane_a_prefix_that_is_much_t");
     set_custom_prefix("kl");
     EXPECT_STREQ(program_name(), "kelvane");
-    EXPECT_TRUE(has_custom_prefix());
 }
 
 } // namespace

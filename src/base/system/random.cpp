@@ -18,10 +18,6 @@ std::mt19937& generator() {
 
 } // namespace
 
-float random_unit() {
-    return static_cast<float>(generator()() >> 8) / (1u << 24);
-}
-
 uint32_t random_below(uint32_t n) {
     return n == 0 ? 0 : std::uniform_int_distribution<uint32_t>(0, n - 1)(generator());
 }

@@ -5,7 +5,6 @@
 namespace base {
 
 // Quick numbers for choices that may be guessed.
-float random_unit();                                  // from 0 to below 1
 uint32_t random_below(uint32_t n);                    // 0 for n = 0
 uint32_t random_between(uint32_t low, uint32_t high); // low to below high; low where they are equal
 

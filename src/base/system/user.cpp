@@ -36,8 +36,4 @@ bool is_system_user(uint32_t user_id) {
     return user_id >= 1 && user_id <= 999;
 }
 
-string_t config_root_dir() {
-    return getuid() == 0 ? "/etc" : home_dir();
-}
-
 } // namespace base

@@ -21,6 +21,5 @@ string_t home_dir();
 string_t user_name_lookup(); // "Unknown" where nothing tells it
 bool is_system_user();       // such as a display manager's; root is none
 bool is_system_user(uint32_t user_id);
-string_t config_root_dir(); // "/etc" for root, else the home directory
 
 } // namespace base

@@ -30,8 +30,7 @@ TEST(user, is_known_by_the_environment_without_an_account) {
             return 1;
         setenv("HOME", "/elsewhere", 1);
         setenv("USER", "someone", 1);
-        if (home_dir() != "/elsewhere" || config_root_dir() != "/elsewhere" ||
-            user_name_lookup() != "someone")
+        if (home_dir() != "/elsewhere" || user_name_lookup() != "someone")
             return 2;
         unsetenv("HOME");
         unsetenv("USER");

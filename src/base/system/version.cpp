@@ -21,15 +21,7 @@ version_t version_t::from_packed(uint64_t value) {
 }
 
 string_t version_t::to_string() const {
-    return string_format("%u.%u.%u%s", major, minor, patch, suffix);
-}
-
-bool operator==(const version_t& a, const version_t& b) {
-    return a.stamp && b.stamp ? a.stamp == b.stamp : std::is_eq(a <=> b);
-}
-
-bool version_t::is_newer_than(const version_t& other) const {
-    return stamp && other.stamp ? stamp > other.stamp : *this > other;
+    return string_format("%u.%u.%u", major, minor, patch);
 }
 
 std::strong_ordering operator<=>(const version_t& a, const version_t& b) {

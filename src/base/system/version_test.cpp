@@ -15,23 +15,11 @@ TEST(version, says_the_same_in_numbers_and_in_texts) {
     EXPECT_EQ(release_label, "linux_release_" + numbers);
 }
 
-TEST(version, is_compared_by_stamp_or_by_numbers) {
+TEST(version, is_compared_by_numbers) {
     const version_t packed = version_t::from_packed((6ull << 32) + (2ull << 16) + 1);
     EXPECT_EQ(packed.to_string(), "6.2.1");
-    version_t later = {.major = 6, .minor = 10, .patch = 0, .suffix = "-beta"};
-    EXPECT_EQ(later.to_string(), "6.10.0-beta");
-    EXPECT_LT(packed, later);
-    EXPECT_TRUE(later.is_newer_than(packed));
-    EXPECT_FALSE(packed.is_newer_than(packed));
-
-    version_t stamped = packed;
-    stamped.stamp = 20260102030405;
-    EXPECT_EQ(stamped, packed); // one stamp tells nothing
-    later.stamp = 20260101000000;
-    EXPECT_TRUE(stamped.is_newer_than(later));
-    EXPECT_LT(stamped, later);
-    later.stamp = stamped.stamp;
-    EXPECT_EQ(stamped, later);
+    EXPECT_LT(packed, (version_t{.major = 6, .minor = 10}));
+    EXPECT_TRUE(std::is_eq(packed <=> version_t{.major = 6, .minor = 2, .patch = 1, .build = 7}));
 }
 
 TEST(version, of_the_program_is_set_once) {

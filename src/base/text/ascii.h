@@ -11,10 +11,6 @@ constexpr bool is_ascii_alnum(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-constexpr char ascii_to_upper(char c) {
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - ('a' - 'A')) : c;
-}
-
 inline string_t ascii_to_lower(char_view_t text) {
     std::string lower(text);
     for (char& c : lower)

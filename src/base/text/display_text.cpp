@@ -6,39 +6,22 @@
 
 namespace base {
 
-namespace {
+string_t format_duration(uint64_t ms) {
+    const uint64_t seconds = ms / 1000;
+    return string_format("%02u:%02u:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60);
+}
 
-std::tm local_now() {
+string_t local_time_stamp() {
     const std::time_t now = std::time(nullptr);
     std::tm local{};
     tzset(); // the time zone may have changed since the start
     localtime_r(&now, &local);
-    return local;
-}
-
-} // namespace
-
-string_t format_duration(uint64_t microseconds, bool with_seconds) {
-    const uint64_t seconds = microseconds / 1'000'000;
-    string_t text = string_format("%02u:%02u", seconds / 3600, seconds / 60 % 60);
-    if (with_seconds)
-        text += string_format(":%02u", seconds % 60);
-    return text;
-}
-
-string_t local_clock_text() {
-    const std::tm now = local_now();
-    return string_format("%02d:%02d", now.tm_hour, now.tm_min);
-}
-
-string_t local_time_stamp() {
-    const std::tm now = local_now();
     return string_format("%04i-%02i-%02i, %02i:%02i",
-                         now.tm_year + 1900,
-                         now.tm_mon + 1,
-                         now.tm_mday,
-                         now.tm_hour,
-                         now.tm_min);
+                         local.tm_year + 1900,
+                         local.tm_mon + 1,
+                         local.tm_mday,
+                         local.tm_hour,
+                         local.tm_min);
 }
 
 string_t format_thousands(uint32_t number) {

@@ -9,10 +9,8 @@ namespace base {
 
 // Numbers and times as the user interface shows them.
 
-// "36:00:05", or "36:00" without seconds. The hours go on beyond a day.
-string_t format_duration(uint64_t microseconds, bool with_seconds);
-string_t local_clock_text(); // "14:05"
-string_t local_time_stamp(); // "2024-02-29, 14:05"
+string_t format_duration(uint64_t ms); // "36:00:05": the hours go on beyond a day
+string_t local_time_stamp();           // "2024-02-29, 14:05"
 
 string_t format_thousands(uint32_t number); // "999999", but "1 000 000": connect IDs are read out to others
 

@@ -12,9 +12,8 @@ namespace base {
 namespace {
 
 TEST(display_text, shows_durations_beyond_a_day) {
-    EXPECT_EQ(format_duration(90'061'000'000, true), "25:01:01");
-    EXPECT_EQ(format_duration(90'061'000'000, false), "25:01");
-    EXPECT_EQ(format_duration(999'999, true), "00:00:00");
+    EXPECT_EQ(format_duration(90'061'000), "25:01:01");
+    EXPECT_EQ(format_duration(999), "00:00:00");
 }
 
 TEST(display_text, groups_digits_from_a_million_on) {
@@ -31,20 +30,14 @@ TEST(display_text, groups_digits_from_a_million_on) {
 
 TEST(display_text, shows_the_local_time) {
     setenv("TZ", "XXX-3:30", 1); // three and a half hours east
-    const auto now = [](const char* format) {
+    const auto now = [] {
         const std::time_t east = std::time(nullptr) + 12600;
         std::array<char, 32> text;
-        std::strftime(text.data(), text.size(), format, std::gmtime(&east));
+        std::strftime(text.data(), text.size(), "%Y-%m-%d, %H:%M", std::gmtime(&east));
         return string_t(text.data());
     };
-    const std::pair<string_t (*)(), const char*> cases[] = {
-        {local_time_stamp, "%Y-%m-%d, %H:%M"},
-        {local_clock_text, "%H:%M"},
-    };
-    for (const auto& [shown, format] : cases) {
-        const string_t before = now(format), text = shown(), after = now(format);
-        EXPECT_TRUE(text == before || text == after) << text.c_str();
-    }
+    const string_t before = now(), text = local_time_stamp(), after = now();
+    EXPECT_TRUE(text == before || text == after) << text.c_str();
     unsetenv("TZ");
     tzset();
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/percent.h"
+
 namespace base {
 namespace {
 
@@ -30,6 +32,11 @@ TEST(escape, passes_malformed_sequences_through) {
         EXPECT_EQ(string_unescape(c.text), c.record);
         EXPECT_EQ(config_unescape(c.text), c.config);
     }
+}
+
+TEST(percent_encode, leaves_only_letters_and_digits) {
+    EXPECT_EQ(percent_encode("aZ09"), "aZ09");
+    EXPECT_EQ(percent_encode("a-b\t/é~"), "a%2db%09%2f%c3%a9%7e");
 }
 
 } // namespace

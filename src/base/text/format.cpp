@@ -4,8 +4,6 @@
 #include <charconv>
 #include <cstdio>
 
-#include "base/text/ascii.h"
-
 namespace base {
 
 namespace {
@@ -43,7 +41,9 @@ void append_integer(format_output_t& out, const format_spec_t& spec, uint64_t va
     if (value == 0 && spec.precision == 0)
         end = digits.data();
     if (spec.conversion == 'X')
-        std::transform(digits.data(), end, digits.data(), ascii_to_upper);
+        std::transform(digits.data(), end, digits.data(), [](char digit) {
+            return digit >= 'a' ? static_cast<char>(digit - ('a' - 'A')) : digit;
+        });
     const char_view_t number(digits.data(), end - digits.data());
 
     char_view_t prefix;

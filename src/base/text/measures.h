@@ -1,15 +1,10 @@
 #pragma once
 
-#include <bit>
 #include <cstdint>
 #include <span>
 #include <vector>
 
 namespace base {
-
-constexpr int floor_log2(uint32_t number) { // -1 for 0
-    return std::bit_width(number) - 1;
-}
 
 // How mixed some bytes are. The strength of a password is rated by the product of the last two.
 

@@ -25,12 +25,5 @@ TEST(measures, tell_how_mixed_bytes_are) {
     EXPECT_FLOAT_EQ(mean_abs_delta({}), 0);
 }
 
-TEST(measures, find_the_highest_bit) {
-    EXPECT_EQ(floor_log2(0), -1);
-    EXPECT_EQ(floor_log2(1), 0);
-    EXPECT_EQ(floor_log2(1025), 10);
-    EXPECT_EQ(floor_log2(UINT32_MAX), 31);
-}
-
 } // namespace
 } // namespace base

@@ -9,13 +9,6 @@
 
 namespace base {
 
-// The forms in which a text is exchanged with the C library and the desktop.
-enum class code_unit_kind_t : uint32_t {
-    unit_narrow,     // UTF-8 bytes, taken as they are
-    unit_wide,       // 32-bit wide characters
-    unit_narrow_bom, // UTF-8 bytes, a leading byte-order mark is skipped
-};
-
 // The one text type of the system: a value holding UTF-8 bytes. It may hold NUL bytes; c_str() is never
 // null, and a null pointer given for a text is the empty text. Anything that only reads a text takes a
 // char_view_t, to which a string_t converts by itself.
@@ -27,12 +20,8 @@ public:
     string_t(const char* text) : text_(or_empty(text)) {}
     string_t(char_view_t text) : text_(text) {}
     string_t(std::string text) : text_(std::move(text)) {}
-    explicit string_t(wide_view_t text);
+    explicit string_t(wide_view_t text); // what is no character becomes U+FFFD
     string_t(uint32_t count, char fill) : text_(count, fill) {}
-
-    // A text given as raw units: size is in bytes, -1 stands for "up to the NUL". One NUL at the end of a
-    // sized range is not part of the text. Wide characters that are none become U+FFFD.
-    static string_t from_units(code_unit_kind_t kind, const void* source, int32_t size);
 
     uint32_t length() const { return static_cast<uint32_t>(text_.size()); }
     bool is_empty() const { return text_.empty(); }
@@ -42,13 +31,6 @@ public:
     std::wstring wide() const; // malformed UTF-8 becomes U+FFFD
     const char* begin() const { return text_.data(); }
     const char* end() const { return text_.data() + text_.size(); }
-
-    // index may be the length, which gives the NUL behind the text; beyond it raises "idx".
-    char char_at(uint32_t index) const;
-
-    // Writes the text and a NUL into size bytes at destination, cut to fit, and returns 0. Without room it
-    // writes nothing and returns the bytes needed: ask first, allocate, ask again.
-    uint32_t to_units(code_unit_kind_t kind, void* destination, uint32_t size) const;
 
     string_t& operator+=(char_view_t other) {
         text_ += other;
@@ -80,9 +62,6 @@ public:
     // "*" stands for any run of bytes, "?" for exactly one; the whole text must match.
     bool wildcard_match(char_view_t pattern) const;
 
-    // 1 and 3 collate by locale, 2 ignores the case of ASCII letters, all else is byte order.
-    int compare_mode(const string_t& other, uint32_t mode) const;
-
     friend bool operator==(const string_t& a, const string_t& b) { return a.text_ == b.text_; }
     friend bool operator==(const string_t& a, char_view_t b) { return a.text_ == b; }
     friend bool operator==(const string_t& a, const char* b) { return a.text_ == or_empty(b); }
@@ -106,8 +85,6 @@ private:
 
 inline const string_t empty_string;
 
-string_t string_quote(char_view_t text, char quote);
 string_t string_strip_enclosing(char_view_t text, char mark); // only where both ends carry the mark
-string_t string_snake_to_camel(char_view_t text);             // foo_bar: FooBar
 
 } // namespace base

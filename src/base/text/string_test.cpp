@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <array>
 #include <cstdlib>
 #include <cstring>
 #include <vector>
@@ -14,30 +13,6 @@
 namespace base {
 namespace {
 
-TEST(string, takes_texts_in_every_form) {
-    using enum code_unit_kind_t;
-    const struct {
-        const char* what;
-        code_unit_kind_t kind;
-        const void* source;
-        int32_t size;
-        char_view_t expected;
-    } cases[] = {
-        {"no source", unit_narrow, nullptr, -1, ""},
-        {"up to the NUL", unit_narrow, "ab", -1, "ab"},
-        {"a sized range with its NUL", unit_narrow, "ab", 3, "ab"},
-        {"an inner NUL", unit_narrow, "a\0b", 3, {"a\0b", 3}},
-        {"a byte-order mark is skipped", unit_narrow_bom, "\xEF\xBB\xBFx", 4, "x"},
-        {"but not in an unsized text", unit_narrow_bom, "\xEF\xBB\xBFx", -1, "\xEF\xBB\xBFx"},
-        {"wide characters", unit_wide, L"aé€😀", -1, "aé€😀"},
-        {"half a wide character at the end", unit_wide, L"aé", 7, "a"},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        EXPECT_EQ(string_t::from_units(c.kind, c.source, c.size), c.expected);
-    }
-}
-
 // Desktop libraries and the environment answer with a null pointer where they have no text.
 TEST(string, takes_a_missing_text_for_an_empty_one) {
     const char* const missing = std::getenv("NO_SUCH_VARIABLE");
@@ -48,19 +23,6 @@ TEST(string, takes_a_missing_text_for_an_empty_one) {
     EXPECT_GT(text, missing);
     text += missing;
     EXPECT_EQ(text + missing, "a");
-}
-
-TEST(string, writes_units_into_the_room_it_is_told_and_names_the_room_it_needs) {
-    const string_t text = "aé😀";
-    EXPECT_EQ(text.to_units(code_unit_kind_t::unit_narrow, nullptr, 0), 8u);
-    EXPECT_EQ(text.to_units(code_unit_kind_t::unit_wide, nullptr, 0), 16u);
-
-    std::array<char, 4> narrow;
-    EXPECT_EQ(text.to_units(code_unit_kind_t::unit_narrow, narrow.data(), 4), 0u);
-    EXPECT_STREQ(narrow.data(), "aé");
-    std::array<wchar_t, 3> wide;
-    EXPECT_EQ(text.to_units(code_unit_kind_t::unit_wide, wide.data(), sizeof(wide)), 0u);
-    EXPECT_STREQ(wide.data(), L"aé");
 }
 
 TEST(string, replaces_what_is_no_character_when_it_converts) {
@@ -84,8 +46,6 @@ TEST(string, finds_and_slices_within_its_bounds) {
     EXPECT_EQ(text.substr(3), "abc");
     EXPECT_EQ(text.substr(1, 100), "bcabc");
     EXPECT_EQ(text.substr(9, 2), "");
-    EXPECT_EQ(text.char_at(6), '\0');
-    EXPECT_THROW(text.char_at(7), std::out_of_range);
 }
 
 TEST(string, matches_wildcards) {
@@ -115,10 +75,8 @@ TEST(string, matches_wildcards) {
     EXPECT_FALSE(string_t(10000, 'a').wildcard_match("*a*a*a*a*a*a*a*a*a*a*b"));
 }
 
-TEST(string, compares_by_bytes_or_as_users_sort) {
-    EXPECT_GT(string_t("abc").compare_mode("ABD", 0), 0);
-    EXPECT_LT(string_t("abc").compare_mode("ABD", 2), 0);
-    EXPECT_LT(string_t("z"), string_t("é")); // bytes are unsigned
+TEST(string, compares_by_bytes) {
+    EXPECT_LT(string_t("z"), string_t("é")); // which are unsigned
     EXPECT_NE(string_t("a"), string_t(char_view_t("a\0b", 3)));
 }
 
@@ -143,7 +101,6 @@ TEST(string, finds_whatever_the_case_on_a_turkish_system) {
             GTEST_SKIP() << "no " << locale << " here";
         EXPECT_EQ(caseless("OFFICE@KL"), "office@kl");
         EXPECT_EQ(caseless("IŞIK"), caseless("ışık"));
-        EXPECT_EQ(string_t("OFFICE").compare_mode("office", 2), 0);
         std::setlocale(LC_ALL, "C.UTF-8");
     }
 }
@@ -185,8 +142,6 @@ TEST(utf8, cuts_between_characters) {
 }
 
 TEST(string, reshapes_names_and_quotes) {
-    EXPECT_EQ(string_snake_to_camel("foo_bar"), "FooBar");
-    EXPECT_EQ(string_snake_to_camel("_a__b_"), "AB");
     EXPECT_EQ(string_strip_enclosing("\"x\"", '"'), "x");
     EXPECT_EQ(string_strip_enclosing("\"", '"'), "\"");
     EXPECT_EQ(string_strip_enclosing("x\"", '"'), "x\"");

@@ -16,11 +16,10 @@ public:
     string_t token() const {
         return has_token() ? string_t(text_.view().substr(start_, end_ - start_)) : string_t();
     }
-    bool next();    // false, and no token, behind the last field
-    bool advance(); // the same, but stops at empty fields too
+    bool next(); // false, and no token, behind the last field
 
 private:
-    bool find_token(uint32_t start, bool skip_empty);
+    bool find_token(uint32_t start);
 
     string_t text_;
     string_t delimiters_;

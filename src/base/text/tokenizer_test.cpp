@@ -22,8 +22,6 @@ TEST(tokenizer, gives_every_field) {
     EXPECT_EQ(fields("", ",", true), string_array_t());
 
     tokenizer_t it("a,,b", ",", true);
-    EXPECT_TRUE(it.advance());
-    EXPECT_EQ(it.token(), "");
     EXPECT_TRUE(it.next());
     EXPECT_FALSE(it.next());
     EXPECT_FALSE(it.next());

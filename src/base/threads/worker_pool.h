@@ -14,8 +14,8 @@ namespace base {
 //   pool.call([&] { channel.start(); });     // on the control thread
 //   pool.workers().post([] { compress(); }); // on a worker
 //
-// Services (service.h) start and stop on the control thread. An object that may go away before its calls have
-// run posts them through a msg_port_t, whose target is executor() or workers().
+// An object that may go away before its calls have run posts them through a msg_port_t, whose target is
+// executor() or workers().
 class worker_pool_t {
 public:
     explicit worker_pool_t(uint32_t workers = default_worker_count());

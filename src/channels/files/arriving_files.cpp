@@ -86,7 +86,12 @@ io_result_t arriving_files_t::make_folder(const peer::file_info_t& source) {
         return last_result();
     struct stat status = {};
     if (fstatat(parent.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0)
-        made_.push_back({source.path, status.st_dev, status.st_ino, source.atime, source.mtime, mode});
+        made_.push_back({source.path,
+                         status.st_dev,
+                         status.st_ino,
+                         source.atime,
+                         source.mtime,
+                         mode | (status.st_mode & S_ISGID)}); // a team's folder hands on its group
     folders_.emplace(source.path.view());
     return io_ok;
 }
@@ -111,7 +116,7 @@ io_result_t arriving_files_t::enter_folder(const peer::file_info_t& source) {
 // An earlier try has finished it: by its mode, perhaps nothing more can be put into it.
 void arriving_files_t::reopen_folder(const peer::file_info_t& source, const fd_handle_t& parent,
                                      const struct stat& status) {
-    const uint32_t mode = status.st_mode & all_rights;
+    const uint32_t mode = status.st_mode & (all_rights | S_ISGID | S_ISVTX);
     fd_handle_t opened;
     if ((mode & own_rights) != own_rights &&
         (open_below(parent.fd(), last_name(source.path), links_t::refuse, opened) != io_ok ||
@@ -218,7 +223,8 @@ io_result_t arriving_file_t::cut(uint64_t size) {
 
 io_result_t arriving_file_t::finish(bool replaces) {
     const uint32_t mode = source_.mode().value_or(usual_file_mode) & all_rights;
-    if (fchmod(file_.fd(), mode) != 0 && errno != EPERM) // as on a stick that knows no modes
+    // A stick that knows no modes refuses them, and what the desktop has mounted of a network says ENOTSUP.
+    if (fchmod(file_.fd(), mode) != 0 && errno != EPERM && errno != ENOTSUP && errno != ENOSYS)
         return last_result();
     set_times(file_.fd(), source_.atime, source_.mtime);
     if (::close(dup(file_.fd())) != 0) // where some disks tell that they are full

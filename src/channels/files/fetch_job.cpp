@@ -310,7 +310,7 @@ void fetch_job_t::on_block(const file_request_t& answer) {
     }
     if (file.state == coming_t::begins_anew && file.unanswered == 0)
         rewind(file);
-    else if (file.state == coming_t::is_over && file.unanswered == 0)
+    if (file.state == coming_t::is_over && file.unanswered == 0)
         coming_.erase(found);
     proceed();
 }

@@ -91,6 +91,9 @@ bool walk_files(const fd_handle_t& base, std::vector<std::string> names, links_t
             if (leads_somewhere && !(S_ISDIR(target.st_mode) && lies_in(folder.fd(), target)))
                 status = target;
         }
+        // With the slash, a network's folder is mounted if it isn't yet. For a deletion it stays as it is.
+        if (S_ISDIR(status.st_mode) && links == links_t::follow)
+            fstatat(folder.fd(), (name + "/").c_str(), &status, 0);
         if (S_ISDIR(status.st_mode) && std::ranges::any_of(levels, [&](const level_t& above) {
                 return is_same(status, above.device, above.inode);
             }))

@@ -60,6 +60,12 @@ array_t<string_t> sorted(array_t<string_t> names) {
     return names;
 }
 
+// The same names can be in two folders, as on the cards of two cameras: their first items tell them apart.
+bool are_of_one_folder(const peer::transfer_t& a, const peer::transfer_t& b) {
+    return a.first && b.first && a.first->size == b.first->size && a.first->ctime == b.first->ctime &&
+           a.first->mtime == b.first->mtime;
+}
+
 // What goes first when there are too many: the oldest that is over.
 void forget_old(std::map<uint32_t, peer::transfer_t>& transfers) {
     if (transfers.size() <= most_transfers)
@@ -420,8 +426,10 @@ void files_t::answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool 
     const array_t<string_t> names = sorted(fetch->order().names);
     std::vector<uint32_t> same;
     for (const auto& [request, other] : fetching_) {
+        const auto its = transfers_.find(other->id());
         if (other != job->second && other->order().to.path == fetch->order().to.path &&
-            sorted(other->order().names) == names)
+            sorted(other->order().names) == names && its != transfers_.end() &&
+            are_of_one_folder(its->second, known->second))
             same.push_back(other->id());
     }
     for (const uint32_t other : same)

@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <csignal>
+#include <thread>
 
 #include "base/files/owner_rights.h"
 #include "channels/files/file_walk.h"
@@ -50,6 +51,17 @@ TEST_F(files_of_a_session, come_whole_with_times_and_modes) {
     }
 }
 
+TEST_F(files_of_a_session, come_into_a_folder_of_a_team_as_its_own) {
+    write(there() / "d/a", "text");
+    ASSERT_EQ(chmod(here().c_str(), 02775), 0);
+    for (const char* const time : {"first", "second"}) { // now into the same folder
+        EXPECT_EQ(download({"d"}).state, state_t::done) << time;
+        struct stat status = {};
+        ASSERT_EQ(stat((here() / "d").c_str(), &status), 0);
+        EXPECT_TRUE(status.st_mode & S_ISGID) << time;
+    }
+}
+
 // A list's last part is empty then.
 TEST_F(files_of_a_session, come_by_the_thousand) {
     for (int i = 1; i < 1000; ++i)
@@ -89,6 +101,29 @@ TEST_F(files_of_a_session, take_no_answer_that_was_for_another) {
     }
     EXPECT_EQ(wait_for_end().state, state_t::done);
     EXPECT_EQ(tree(here()), "a=new b=old");
+}
+
+// As from two cameras: while the first copy fills its folder, the second one asks whether to go there, too.
+TEST_F(files_of_a_session, come_into_one_folder_from_two_of_its_name) {
+    const std::string large = content(5'000'000);
+    write(there() / "a/photos/1", large);
+    write(there() / "b/photos/2", "text");
+    fs::last_write_time(there() / "a/photos", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    host->set_limit(1'000'000);
+    ASSERT_EQ(open(viewer->files->there(), there() / "a"), io_ok);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"photos"}); });
+    ASSERT_TRUE(eventually([&] { return fs::exists(here() / "photos"); }));
+    ASSERT_EQ(open(viewer->files->there(), there() / "b"), io_ok);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"photos"}); }, file_choice_t{});
+    ASSERT_TRUE(eventually([&] { return newest().question.has_value(); }));
+    on_ui([&](files_t& files) {
+        files.answer(newest().id, newest().question->id, file_choice_t::go_on, true);
+    });
+    viewer->strand().send([] {}); // that has got there before any more comes
+    host->set_limit(UINT64_MAX);
+    EXPECT_EQ(wait_for_end().state, state_t::done);
+    EXPECT_EQ(read(here() / "photos/2"), "text");
+    EXPECT_TRUE(eventually([&] { return read(here() / "photos/1") == large; }));
 }
 
 // Somebody leaves a folder before it has been listed. That question stays open, and both computers number
@@ -175,6 +210,40 @@ TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {
     ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
     EXPECT_EQ(download({"large"}).state, state_t::done);
     EXPECT_EQ(read(here() / "large"), text);
+}
+
+// As to a log, of which he gets what was there at one moment.
+TEST_F(files_of_a_session, come_while_others_append_to_them) {
+    const std::string text = content(20'000'000);
+    write(there() / "log", text);
+    std::atomic<bool> is_over = false;
+    std::thread others([&] {
+        std::ofstream log(there() / "log", std::ios::binary | std::ios::app);
+        while (!is_over) {
+            log << "one more line\n" << std::flush;
+            sleep_ms(1);
+        }
+    });
+    const auto ended = download({"log"});
+    is_over = true;
+    others.join();
+    EXPECT_EQ(ended.state, state_t::done);
+    const std::string come = read(here() / "log");
+    EXPECT_GE(come.size(), text.size());
+    EXPECT_TRUE(read(there() / "log").starts_with(come));
+}
+
+TEST_F(files_of_a_session, come_anew_while_others_write_longer_ones) {
+    constexpr uint64_t limit = 2'000'000;
+    const std::string text = content(6'000'000, 2);
+    write(there() / "file", content(5'000'000));
+    host->set_limit(limit);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"file"}); });
+    ASSERT_TRUE(eventually([&] { return host->data_bytes() >= limit; }));
+    write(there() / "file", text);
+    host->set_limit(UINT64_MAX);
+    EXPECT_EQ(wait_for_end().state, state_t::done);
+    EXPECT_TRUE(read(here() / "file") == text);
 }
 
 TEST_F(files_of_a_session, leave_nothing_after_a_cancel) {

@@ -26,9 +26,10 @@ uint64_t to_us(const timespec& time) {
 } // namespace
 
 io_result_t last_result() {
-    return errno == EISDIR || errno == ELOOP    ? io_invalid_path
-           : errno == ENOSPC || errno == EDQUOT ? io_disk_full
-                                                : errno_to_io_result(errno);
+    // The last of these: a disk that takes only UTF-8 has no place for that one name.
+    return errno == EISDIR || errno == ELOOP || errno == EILSEQ ? io_invalid_path
+           : errno == ENOSPC || errno == EDQUOT                 ? io_disk_full
+                                                                : errno_to_io_result(errno);
 }
 
 bool is_plain_name(char_view_t name) {
@@ -53,12 +54,14 @@ char_view_t last_name(char_view_t path) {
     return path.substr(path.rfind('/') + 1); // npos + 1 is 0
 }
 
+// A network's folder may be mounted only when it is opened: stat() would tell the empty one below it.
 io_result_t find_folder(const string_t& path, folder_t& folder) {
+    fd_handle_t opened;
+    if (const io_result_t result = open_folder({.path = path}, opened); result != io_ok)
+        return result;
     struct stat status = {};
-    if (stat(path.c_str(), &status) != 0)
-        return errno == ENOENT ? io_no_such_directory : last_result();
-    if (!S_ISDIR(status.st_mode))
-        return io_no_such_directory;
+    if (fstat(opened.fd(), &status) != 0)
+        return last_result();
     folder = {path, status.st_dev, status.st_ino};
     return io_ok;
 }

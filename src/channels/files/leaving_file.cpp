@@ -1,9 +1,12 @@
 #include "channels/files/leaving_file.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <vector>
 
 #include "base/files/file.h"
 #include "base/system/clocks.h"
@@ -51,9 +54,36 @@ io_result_t leaving_file_t::read(uint32_t length, blob_t& bytes) {
         return last_result();
     bytes.truncate(count);
     struct stat now = {};
-    const bool is_same = fstat(file_.fd(), &now) == 0 && now.st_size == status_.st_size &&
-                         !is_before(status_.st_ctim, now.st_ctim) && !is_before(now.st_ctim, status_.st_ctim);
-    return is_same ? io_ok : io_file_busy;
+    if (fstat(file_.fd(), &now) != 0 || now.st_size < status_.st_size)
+        return io_file_busy;
+    const bool has_grown = now.st_size > status_.st_size;
+    if (has_grown)
+        bytes.truncate(static_cast<uint32_t>(std::min<uint64_t>(count, size() - position_)));
+    else if (is_before(status_.st_ctim, now.st_ctim) || is_before(now.st_ctim, status_.st_ctim))
+        return io_file_busy;
+    position_ += bytes.size();
+    digest_.update(bytes);
+    // Its times don't tell whether others have only appended to it.
+    const bool is_in_doubt = has_grown && !bytes.is_empty() && position_ == size();
+    return is_in_doubt && !is_still_there() ? io_file_busy : io_ok;
+}
+
+// What is read twice, and is the same, was all there at the moment between the two.
+bool leaving_file_t::is_still_there() const {
+    constexpr uint64_t step = 256 << 10;
+    std::vector<uint8_t> part(step);
+    xxh32_t digest(0);
+    for (uint64_t at = 0; at < size();) {
+        const ssize_t count =
+            pread(file_.fd(), part.data(), std::min(step, size() - at), static_cast<off_t>(at));
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count <= 0)
+            return false;
+        digest.update({part.data(), static_cast<size_t>(count)});
+        at += static_cast<uint64_t>(count);
+    }
+    return digest.value() == digest_.value();
 }
 
 } // namespace app

@@ -1,6 +1,7 @@
 #include "ui/accept/caller_page.h"
 
 #include "base/system/clocks.h"
+#include "base/text/display_text.h"
 #include "base/text/utf8.h"
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
@@ -259,8 +260,7 @@ void caller_page_t::run_clock() {
 void caller_page_t::show_time() {
     if (status_.state != state_t::running)
         return;
-    const uint64_t seconds = (monotonic_ms() - status_.start_ms) / 1000;
-    time_.set_text(string_format("%02u:%02u:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60));
+    time_.set_text(format_duration(monotonic_ms() - status_.start_ms));
 }
 
 void caller_page_t::show_profiles() {

@@ -133,6 +133,7 @@ TEST_F(address_fields, close_a_session_that_is_behind) {
         desktop.wait_for("Welcome");
         desktop.click(point_t{tab.left - 35, tab.center().y}); // its cross
         desktop.wait_for("Leave a comment on this session. You can read it later at https://my.kelvane.com");
+        EXPECT_FALSE(desktop.shows("Actions")); // they would take the place of what he writes
     });
 }
 

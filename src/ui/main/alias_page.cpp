@@ -1,6 +1,7 @@
 #include "ui/main/alias_page.h"
 
 #include "base/net/host.h"
+#include "base/text/ascii.h"
 #include "config/program_texts.h"
 #include "ui/main/end_reasons.h"
 #include "ui/main/groups.h"
@@ -181,7 +182,7 @@ void alias_page_t::show() {
     const bool is_own = !own.is_empty();
     name_.set_enabled(!is_own && !is_waiting_);
     choose_.set_enabled(!is_own && !is_waiting_ && is_online_ && is_free_);
-    if (is_own && own.compare_mode(wanted_, 2) == 0)
+    if (is_own && ascii_to_lower(own) == ascii_to_lower(wanted_))
         say(with_alias("kl.alias.registered", own), accept_green);
     else if (is_own)
         say(with_alias("kl.alias.already_registered", own), error_red);

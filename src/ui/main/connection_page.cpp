@@ -128,6 +128,8 @@ void connection_page_t::build() {
     add(grow(dialogs_));
     dialogs_.on_close([this] {
         has_notice_ = false;
+        if (next_notice_)
+            return show_notice(*std::exchange(next_notice_, std::nullopt));
         on_dialog_closed();
     });
     if (user_choice_t* const choice = session_.find<user_choice_t>())
@@ -208,6 +210,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
     case connection_state_t::running:
         return has_notice_ ? void() : dialogs_.close_dialog();
     case connection_state_t::closed:
+        next_notice_.reset();
         break;
     }
 
@@ -267,6 +270,10 @@ void connection_page_t::wake() {
 
 void connection_page_t::show_notice(const session_notice_t& notice) {
     using enum message_t::buttons_t;
+    if (notice.kind == session_notice_t::passes && dialogs_.has_form()) {
+        next_notice_ = notice;
+        return;
+    }
     const bool waits = notice.kind == session_notice_t::waits;
     show({.drawing = notice.drawing,
           .color = waits ? warning_amber : alert_red,

@@ -59,6 +59,7 @@ private:
     const string_t address_; // that was called, as typed
     column_t content_;
     dialog_area_t dialogs_{content_};
+    std::optional<session_notice_t> next_notice_; // waits until the user has done with his form
     enum class asked_t { nothing, password, code };
     asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
     bool is_left_ = false;                // by the user, who may still say something

@@ -61,9 +61,15 @@ constexpr synonym_t synonyms[] = {
     {vorlix_client_offline, result_client_offline},
     {posix(ECONNREFUSED), result_client_offline},
     {posix(EHOSTUNREACH), result_client_offline},
+    {posix(ENETUNREACH), result_client_offline},
     {posix(ETIMEDOUT), result_timeout},
     {posix(EPIPE), result_closed},
     {posix(ECONNRESET), result_closed},
+    {vorlix_network_error, result_closed}, // the other computer has lost its line to the relay
+    {vorlix_relay_full, result_closed},    // this one is sent to another relay
+    {vorlix_closed, result_closed},
+    {vorlix_keepalive_timeout, result_timeout},
+    {result_reconnect, result_closed}, // its settings for the network have changed
     {tramix_quit, result_closed},
     {tramix_ipc_error, result_closed},
     {tramix_invalid_ver, vorlix_invalid_ver},

@@ -113,8 +113,7 @@ void main_window_t::refresh() {
 void main_window_t::greet() {
     config_store_t& settings = application_.surroundings().settings;
     setting_t<string_t> greeted(settings, layer_id_t::user, "kl.ui.install.new_update");
-    const version_t& version = program_version();
-    const string_t current = string_format("%u.%u.%u", version.major, version.minor, version.patch);
+    const string_t current = program_version().to_string();
     if (greeted.get() == current)
         return show_own_page();
     show_page(main_page_kind_t::welcome);

@@ -27,7 +27,7 @@ namespace app {
 class main_window_test_t : public testing::Test, private application_t {
 protected:
     main_window_test_t() {
-        program_version_set({version_major, version_minor, version_patch, 0, nullptr, release_label});
+        program_version_set({version_major, version_minor, version_patch});
         settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
         settings.add_text_layer(layer_id_t::system, "");
         settings.add_file_layer(layer_id_t::user, folder / "user.conf", 0600);

@@ -1,4 +1,4 @@
-#include "base/text/format.h"
+#include "base/text/display_text.h"
 #include "ui/recordings/recording_parts.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/image.h"
@@ -11,11 +11,6 @@ namespace app {
 namespace {
 
 constexpr uint32_t refresh_ms = 100;
-
-string_t time_text(uint64_t ms) {
-    const uint64_t seconds = ms / 1000;
-    return string_format("%02llu:%02llu:%02llu", seconds / 3600, seconds / 60 % 60, seconds % 60);
-}
 
 constexpr icon_button_style_t control(const char* drawing, bool stays_on = false) {
     return {.drawing = {drawing, 16}, .pressed_background = color_t::grey(200, 255), .stays_on = stays_on};
@@ -53,7 +48,7 @@ private:
         };
         line_.set(part(now.position_ms), part(now.aim_ms.value_or(0)));
         pause_.set_on(now.is_paused);
-        time_.set_text(time_text(now.position_ms) + " / " + time_text(now.length_ms));
+        time_.set_text(format_duration(now.position_ms) + " / " + format_duration(now.length_ms));
     }
 
     recording_player_t& player_;

@@ -36,6 +36,19 @@ TEST_F(recording_window, offers_what_the_host_allows) {
     });
 }
 
+TEST_F(recording_window, shows_no_button_once_the_session_has_ended) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::record_session});
+        wait_for_picture();
+        host.tell(recording_state_t(recording_state_t::on));
+        desktop.wait_for("Stop session recording");
+        host.tell(local::end_t(tramix_user_close));
+        desktop.wait_for("The session was closed by the remote user.");
+        EXPECT_FALSE(desktop.shows("Stop session recording"));
+    });
+}
+
 TEST_F(recording_window, tells_of_a_new_stream_before_it_begins) {
     use_windows([&](test_desktop_t&) {
         test_other_host_t& host = call();

@@ -632,6 +632,32 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
     });
 }
 
+// He has crossed one out, renamed another, and doesn't want to lose the first one after all.
+TEST_F(address_book_page, renames_a_book_without_deleting_another) {
+    relay.add_book("Work");
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Work");
+        desktop.click("Manage Address Books...");
+        desktop.wait_for("Apply");
+        desktop.press("Tab");
+        desktop.press("space"); // on the cross
+        desktop.press("ctrl+a");
+        desktop.type("Base");
+        desktop.click("Apply");
+        desktop.click("No");
+        desktop.click("Apply");
+        const auto books = [&] {
+            std::string all;
+            for (const auto& each : relay.account.books)
+                all += std::string(each.head.book_name.c_str()) + " ";
+            return all;
+        };
+        EXPECT_TRUE(eventually([&] { return ask(books) == "Work Base "; })) << ask(books);
+    });
+}
+
 // Somebody clicks faster than the relay answers.
 TEST_F(address_book_page, turns_a_page_with_each_click) {
     fill(25);

@@ -92,6 +92,14 @@ private:
         grab_focus();
     }
 
+    void restore() { // the books that were to go. What has been typed still counts
+        for (auto& line : removed_) {
+            list_.add(line->name);
+            lines_.push_back(std::move(line));
+        }
+        removed_.clear();
+    }
+
     bool is_complete() const override {
         return std::ranges::none_of(lines_, [](const auto& line) { return line->name.text().is_empty(); });
     }
@@ -130,6 +138,8 @@ private:
     }
     void confirm(bool is_meant) {
         is_confirmed_ = is_meant;
+        if (!is_meant)
+            restore();
         show_names();
         grab_focus();
         if (is_meant)

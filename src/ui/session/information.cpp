@@ -149,8 +149,8 @@ void session_information_t::show_person() {
 void session_information_t::show_time() {
     if (!popup_.is_visible())
         return clock_.stop();
-    time_.set_name(string_format(
-        "%S: %S", tr("kl.status.sess.remote.time"), format_duration(session_.elapsed_ms() * 1000, true)));
+    time_.set_name(
+        string_format("%S: %S", tr("kl.status.sess.remote.time"), format_duration(session_.elapsed_ms())));
 }
 
 void session_information_t::show_permissions() {

@@ -6,6 +6,7 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "input/key_codes.h"
@@ -36,6 +37,10 @@ GdkFilterReturn on_x_event(GdkXEvent* x_event, GdkEvent* /*event*/, void* view) 
         XCheckIfEvent(event.xfocus.display, &none, is_key, reinterpret_cast<char*>(&is_own));
         return is_own ? GDK_FILTER_REMOVE : GDK_FILTER_CONTINUE;
     }
+    // He has turned to another window while such a key is down. GDK leaves that for the end of the grab, of
+    // which only the root window hears.
+    if ((event.type == FocusOut || event.type == FocusIn) && event.xfocus.mode == NotifyWhileGrabbed)
+        event.xfocus.mode = NotifyNormal;
     if (event.type != GenericEvent || !XGetEventData(event.xcookie.display, &event.xcookie))
         return GDK_FILTER_CONTINUE;
     XGenericEventCookie cookie = event.xcookie;
@@ -61,6 +66,18 @@ GdkFilterReturn on_x_event(GdkXEvent* x_event, GdkEvent* /*event*/, void* view) 
     }
     XFreeEventData(cookie.display, &cookie);
     return GDK_FILTER_CONTINUE;
+}
+
+// What is pressed beside a key that is still down belongs to others now.
+void end_grab(Display* display) {
+    int count = 0;
+    XIDeviceInfo* const devices = XIQueryDevice(display, XIAllMasterDevices, &count);
+    for (const XIDeviceInfo& device : std::span(devices, static_cast<size_t>(devices ? count : 0))) {
+        if (device.use == XIMasterKeyboard)
+            XIUngrabDevice(display, device.deviceid, CurrentTime);
+    }
+    if (devices)
+        XIFreeDeviceInfo(devices);
 }
 
 // After a change of the keymap a desktop takes its own keys anew, and would be asked first again. It needs a
@@ -122,6 +139,7 @@ void keyboard_grab_t::take_first_keys(bool on) {
         gdk_window_remove_filter(nullptr, on_x_event, view_.gtk());
         for (const uint8_t keycode : std::exchange(first_keys_, {}))
             XIUngrabKeycode(display, XIAllMasterDevices, keycode, root, 1, &modifiers);
+        end_grab(display);
         XFlush(display);
         return;
     }

@@ -246,5 +246,40 @@ TEST(keyboard_grab, leaves_each_layout_its_letters) {
     });
 }
 
+// He holds Control for a click there, and goes on writing.
+TEST(keyboard_grab, ends_with_a_turn_to_another_window) {
+    test_windows();
+    gl_area_t area;
+    window_t window({.title = "view", .size = {300, 200}}, area);
+    keyboard_grab_t grab(area);
+    std::atomic<bool> has_focus = false;
+    std::atomic<int> keys = 0;
+    area.on_focus([&](bool has_it) {
+        grab.take_first_keys(has_it);
+        has_focus = has_it;
+    });
+    area.on_key([&](const area_key_t&) { return ++keys > 0; });
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const std::string file = desktop.path("written");
+        const child_process_t paper =
+            desktop.start({"xterm", "-T", "paper", "-geometry", "20x4+0-0", "-e", "cat >" + file});
+        desktop.wait_for_window("paper");
+        desktop.click(desktop.wait_for_window("view").center());
+        EXPECT_TRUE(eventually([&] { // until the window has the keys
+            desktop.press("a");
+            return has_focus && keys > 0;
+        }));
+        desktop.hold_key("ctrl");
+        desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^paper$", "windowfocus"});
+        EXPECT_TRUE(eventually([&] { return !has_focus; }));
+        desktop.press("b");
+        desktop.release_key("ctrl");
+        desktop.press("shift+b");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return read_file(file).ends_with("\2B\n"); })) << read_file(file);
+    });
+}
+
 } // namespace
 } // namespace app

@@ -12,7 +12,9 @@ namespace {
 class elevation_dialog_t final : public dialog_t {
 public:
     explicit elevation_dialog_t(elevation_t& elevation)
-        : dialog_t({.drawing = {"shield", 48, strong_blue}, .title = tr("kl.dlg.elevation.request.title")}),
+        : dialog_t({.drawing = {"shield", 48, strong_blue},
+                    .title = tr("kl.dlg.elevation.request.title"),
+                    .is_form = true}),
           elevation_(elevation) {
         if (elevation.can_with_password())
             set_content(ask_, give_, user_, password_);

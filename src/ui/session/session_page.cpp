@@ -221,14 +221,17 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool i
 void session_page_t::update_status() {
     session_t& shown = session();
     show_title();
-    const bool is_live = shown.is_live(); // before and after, most tools could do nothing
+    // Before and after, most tools could do nothing. Where he has just left, the line still ends.
+    const bool is_live = shown.is_live() && !is_over();
     views_.set_visible(is_live);
     for (const auto& piece : status_pieces_)
         piece->refresh();
     information_->refresh();
     for (const auto& piece : tool_pieces_) {
-        piece->set_visible(is_live || piece->stays());
-        piece->refresh();
+        const bool is_useful = is_live || piece->stays();
+        piece->set_visible(is_useful);
+        if (is_useful) // else it might show itself
+            piece->refresh();
     }
     for (const auto& strip : strip_pieces_)
         strip->refresh();

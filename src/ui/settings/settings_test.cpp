@@ -1,5 +1,7 @@
 #include "ui/settings/test_settings.h"
 
+#include <gtk/gtk.h>
+
 #include <random>
 #include <set>
 
@@ -108,6 +110,8 @@ const control_t controls[] = {
 
 TEST_F(settings, are_stored_at_once) {
     show(controls[0].page);
+    g_object_set(
+        gtk_settings_get_default(), "gtk-double-click-time", 1, nullptr); // he clicks faster than people
     use_windows([&](test_desktop_t& desktop) {
         for (const control_t& control : controls) {
             test_windows().thread.send([&] { show(control.page); });

@@ -111,7 +111,7 @@ int run(int count, char** arguments) {
     thread_t reader([&] {
         while (const auto frame = read_frame(3)) {
             if (frame->kind == test_frame_t::copy)
-                ui.post([text = string_from_blob(frame->bytes)] { copy_text(text); });
+                ui.post([text = string_t(text_of(frame->bytes))] { copy_text(text); });
             else if (frame->kind == test_frame_t::take)
                 ui.post([&session = *sessions.at(frame->session)] { session.take_files(); });
             else

@@ -87,7 +87,7 @@ void control_t::change_look() {
 bool control_t::on_press(GdkEventButton* event) {
     if (event->type != GDK_BUTTON_PRESS || (buttons_ == buttons_t::left && event->button != 1))
         return false;
-    if (keys_ == keys_t::none && is_for_another(this, event))
+    if (is_for_another(this, event))
         return true;
     last_press = {this, event->time, place_of(event)};
     is_pressed_ = true;

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <gtk/gtk.h>
 
 #include <atomic>
 
@@ -90,6 +91,32 @@ TEST(control, survives_what_its_handler_does) {
         desktop.press("Return");
         EXPECT_TRUE(has_calls(4));
         EXPECT_TRUE(eventually([&] { return !desktop.find_window("test"); }));
+    });
+}
+
+// In a list, the next line comes to the place of the one that goes. A double click is meant for one of them.
+TEST(control, is_not_clicked_by_the_second_half_of_a_double_click) {
+    test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 1000, nullptr); // for a busy machine
+    std::atomic<int> clicks = 0;
+    button_t first("First"), second("Second");
+    column_t lines({.border = 30});
+    for (button_t* const line : {&first, &second}) {
+        line->on_click([&, line] {
+            lines.remove(*line);
+            ++clicks;
+        });
+        lines.add(*line);
+    }
+    window_t window({.title = "test", .size = {300, 300}}, lines);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.move(desktop.wait_for("First").place.center());
+        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "100", "1"});
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        EXPECT_EQ(clicks.load(), 1);
+        desktop.click("Second");
+        EXPECT_TRUE(eventually([&] { return clicks == 2; }));
     });
 }
 

@@ -117,7 +117,7 @@ public:
         queue(place, {place.second, test_frame_t::right, blob_t({&value, 1})}, {});
     }
     void copy(size_t process, const char* text) {
-        queue({process, 0}, {0, test_frame_t::copy, blob_from_string(text)}, {});
+        queue({process, 0}, {0, test_frame_t::copy, blob_t(bytes_of(text))}, {});
     }
     uint32_t passed() const { // all that has, once it is quiet
         for (int tries = 0; tries < 100; ++tries) {

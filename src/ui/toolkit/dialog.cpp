@@ -43,7 +43,7 @@ private:
 } // namespace
 
 dialog_t::dialog_t(const dialog_style_t& style)
-    : column_t({.panel = {.is_backdrop = style.has_backdrop}}), title_("", heading),
+    : column_t({.panel = {.is_backdrop = style.has_backdrop}}), is_form(style.is_form), title_("", heading),
       body_({.spacing = 10, .panel = {.background = panel_grey}}), buttons_({.spacing = 10}) {
     const extent_t width = {style.width, -1};
     add(filler(),

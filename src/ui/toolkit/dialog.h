@@ -27,6 +27,7 @@ struct dialog_style_t {
     color_t accent = strong_blue;
     int32_t width = 500;
     bool has_backdrop = true; // a dark one; else what lies behind shows
+    bool is_form = false;     // the user writes there, and news can wait until he has done with it
 };
 
 constexpr button_style_t dialog_button = {.size = {110, 30}};
@@ -76,6 +77,8 @@ public:
 
     void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
 
+    const bool is_form;
+
 private:
     void replace_buttons(std::span<child_t> buttons);
     bool on_key_press(GdkEventKey* event);
@@ -103,6 +106,7 @@ public:
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
     void close_dialog() override;
     bool has_dialog() const override { return dialog_ != nullptr; }
+    bool has_form() const { return dialog_ && dialog_->is_form; }
     void grab_focus() override; // for the dialog, if there is one
     void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // the content is back
 

@@ -24,9 +24,8 @@ bool is_without_card() {
 
 gl_library_t load() {
     gl_library_t gl = {};
-    // It registers types with GLib, which can't forget them: it is never closed.
-    static const dynlib_t& library =
-        *new dynlib_t{"libgtkglext-x11-1.0.so", "libgtkglext-x11-1.0.so.0", "libgtkglext-x11-1.0.so.0.0.0"};
+    const dynlib_t library{
+        "libgtkglext-x11-1.0.so", "libgtkglext-x11-1.0.so.0", "libgtkglext-x11-1.0.so.0.0.0"};
     bool is_whole = library.is_loaded();
     const auto find = [&]<class T>(T*& function, const char* name) {
         function = library.symbol<T>(name);

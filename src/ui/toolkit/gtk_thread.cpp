@@ -173,7 +173,7 @@ gtk_thread_t::gtk_thread_t() {
     gtk_settings_set_long_property(settings, "gtk-button-images", 1, "");
     gtk_settings_set_string_property(settings, "gtk-theme-name", "Adwaita", "");
     const int32_t dpi = desktop_dpi();
-    set_ui_dpi({dpi, dpi});
+    set_ui_dpi(dpi);
     gtk_settings_set_long_property(settings, "gtk-xft-dpi", dpi * 1024, "");
     scale_controls();
     frame_menus();

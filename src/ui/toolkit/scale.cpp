@@ -9,20 +9,17 @@ namespace app {
 
 namespace {
 
-dpi_pair_t screen_dpi;
+float factor = 1;
 
 } // namespace
 
-void set_ui_dpi(dpi_pair_t dpi) {
-    screen_dpi = dpi;
-    const log_source_t log("scale");
-    const scale_t factors = dpi.factors();
-    log_write_l6(log, "vertical %.2f, horizontal %.2f", factors.y, factors.x);
-    log_write_l6(log, "%s", factors.x > 1 || factors.y > 1 ? "a raised resolution" : "the base resolution");
+void set_ui_dpi(int32_t dpi) {
+    factor = static_cast<float>(dpi) / reference_dpi;
+    log_write_l6("scale", "%s (%.2f)", factor > 1 ? "a raised resolution" : "the base resolution", factor);
 }
 
 double ui_scale() {
-    return screen_dpi.factors().x;
+    return factor;
 }
 
 int32_t scaled(int32_t pixels) {

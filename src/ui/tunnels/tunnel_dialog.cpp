@@ -210,7 +210,8 @@ public:
         : dialog_t({.drawing = {"tunnel", 48, strong_blue},
                     .title = tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.resolve"
                                                                       : "kl.tcp_tunnel.setup"),
-                    .width = 560}),
+                    .width = 560,
+                    .is_form = true}),
           settings_(settings), peer_(peer), mode_(mode),
           forward_(settings, tunnel_direction_t::forward, peer, taken_ports, {this, &tunnel_dialog_t::check}),
           backward_(settings, tunnel_direction_t::backward, peer, {}, {this, &tunnel_dialog_t::check}),

@@ -83,6 +83,27 @@ TEST_F(tunnel_windows, stay_open_while_the_line_is_silent) {
     });
 }
 
+// News that he only has to read come after what he is writing.
+TEST_F(tunnel_windows, stay_open_when_a_notice_comes) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
+        wait_for_picture();
+        desktop.click("Actions");
+        desktop.click("Setup TCP tunneling");
+        desktop.wait_for("Tunnels for 10.0.0.2");
+        local::tunnel_ports_t ports;
+        ports.taken.push(8080);
+        host.tell(ports);
+        host.tell(peer::notice_kind_t::switch_back);
+        EXPECT_TRUE(host.hears("notice 1 /")); // so the session knows of the port, too
+        test_windows().thread.send([] {});
+        EXPECT_TRUE(desktop.shows("Tunnels for 10.0.0.2"));
+        desktop.click("Cancel");
+        desktop.wait_for("Port Not Available");
+    });
+}
+
 // Beside the address field stands a button for it.
 TEST_F(tunnel_windows, start_and_stop_a_vpn) {
     use_windows([&](test_desktop_t& desktop) {
