@@ -34,7 +34,7 @@ kelvane_headers(test_headers LIBRARIES GTest::gtest
 function(kelvane_tests target)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES")
     add_executable(${target} ${arg_UNPARSED_ARGUMENTS})
-    target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock GTest::gtest_main)
+    target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock GTest::gtest_main xcb) # for test_desktop.h
     kelvane_use_headers(${target} test_headers)
     gtest_discover_tests(${target}
         DISCOVERY_MODE PRE_TEST

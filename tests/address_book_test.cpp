@@ -436,7 +436,9 @@ TEST_F(machines_test_t, leaves_the_computers_books_to_who_sits_there) {
         return read_file(machine.file("/tmp/answer"));
     };
     EXPECT_EQ(ask(test_machine_t::anna, ""), "vorlix_success");
-    EXPECT_EQ(ask(test_machine_t::ben, ""), "result_disabled");
+    EXPECT_TRUE(eventually([&] { // once the login manager has told the service who sits there
+        return ask(test_machine_t::ben, "") == "result_disabled";
+    }));
     EXPECT_EQ(ask(test_machine_t::ben, "account"), "vorlix_success");
 }
 

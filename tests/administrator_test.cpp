@@ -55,7 +55,7 @@ void set_hostile_x_settings(const std::string& display) {
     pause();
 }
 
-// polkit, as far as it is asked: /tmp/consent has the answer.
+// polkit, as far as it is asked: /tmp/consent has the answer. Then there is /tmp/asked.
 void add_polkit(const test_bus_t& bus) {
     constexpr char name[] = "org.freedesktop.PolicyKit1", path[] = "/org/freedesktop/PolicyKit1/Authority",
                    interface[] = "org.freedesktop.PolicyKit1.Authority";
@@ -66,7 +66,7 @@ void add_polkit(const test_bus_t& bus) {
                       "CheckAuthorization",
                       "(sa{sv})sa{ss}us",
                       "(bba{ss})",
-                      "ret = (open('/tmp/consent').read() == 'yes', False, {})");
+                      "ret = (open('/tmp/consent').read() == 'yes', False, {}); open('/tmp/asked', 'w')");
 }
 
 TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
@@ -99,8 +99,10 @@ TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
     anna.machine.output("cp $(readlink -f $(command -v sleep)) /tmp/lxpolkit");
     const child_process_t agent =
         anna.machine.start({.arguments = {"/tmp/lxpolkit", "1000"}, .user_id = test_machine_t::anna});
+    ASSERT_TRUE(eventually([&] { return anna.machine.output("pgrep -x lxpolkit") != ""; }));
     write_file(anna.machine.file("/tmp/consent"), "no");
     unlock();
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(anna.machine.file("/tmp/asked")); }));
     sleep_ms(1000);
     EXPECT_FALSE(anna.has("--admin-settings"));
 

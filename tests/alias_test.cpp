@@ -115,7 +115,7 @@ TEST(alias, belongs_to_one_computer) {
         ASSERT_TRUE(answer);
         if (answer->alias == "office@kl") { // it may have got it before
             ++owners;
-            EXPECT_EQ(computer.alias(), "office@kl");
+            EXPECT_TRUE(eventually([&] { return computer.alias() == "office@kl"; })); // which is saved soon
             continue;
         }
         EXPECT_EQ(answer->result, vorlix_conflict);

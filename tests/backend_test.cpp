@@ -271,7 +271,7 @@ TEST_F(backend, is_replaced_when_it_dies_before_its_first_word) {
     const child_process_t killer = host.machine.start(
         {.arguments = {"sh", "-c", "until pkill -KILL -f -- '[-]-backend'; do :; done; touch /tmp/killed"}});
     const viewer_t viewer(host, "10.0.0", own_desktop);
-    EXPECT_EQ(access(host.machine.file("/tmp/killed").c_str(), F_OK), 0);
+    EXPECT_TRUE(eventually([&] { return access(host.machine.file("/tmp/killed").c_str(), F_OK) == 0; }));
 }
 
 // Now the user of the host is the viewer, and works at his own desktop.

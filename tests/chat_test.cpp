@@ -27,6 +27,10 @@ std::string log_of(const person_t& person) {
                                  test_machine_t::anna);
 }
 
+[[nodiscard]] bool keeps(const person_t& person, const std::string& text) { // the disk gets it soon
+    return eventually([&] { return log_of(person) == text; });
+}
+
 void write_to_each_other(person_t& viewer, person_t& host) {
     viewer.open_window();
     host.open_window();
@@ -72,6 +76,7 @@ void write_to_each_other(person_t& viewer, person_t& host) {
 
     // Both have all of it, and keep what wasn't sent.
     viewer.desktop.type("Wait, I");
+    viewer.desktop.wait_for("Wait, I"); // else what comes then would take the last letters
     host.desktop.click("Disconnect");
     viewer.desktop.wait_for("Session Closed");
     viewer.desktop.wait_for("Wait, I");
@@ -80,11 +85,10 @@ void write_to_each_other(person_t& viewer, person_t& host) {
     std::string indented = lines;
     for (size_t at = 0; (at = indented.find("\nline", at)) != std::string::npos; ++at)
         indented.insert(at + 1, "    ");
-    EXPECT_EQ(log_of(host),
-              "Other: Which of the two windows do you mean?\nMe: The left one. \U0001f600\nOther: " +
-                  indented);
-    EXPECT_EQ(log_of(viewer),
-              "Me: Which of the two windows do you mean?\nOther: The left one. \U0001f600\nMe: " + indented);
+    const std::string question = "Which of the two windows do you mean?\n",
+                      answer = "The left one. \U0001f600\n";
+    EXPECT_TRUE(keeps(host, "Other: " + question + "Me: " + answer + "Other: " + indented)) << log_of(host);
+    EXPECT_TRUE(keeps(viewer, "Me: " + question + "Other: " + answer + "Me: " + indented)) << log_of(viewer);
 }
 
 TEST_F(chatting, works_between_two_computers) {

@@ -34,22 +34,24 @@ TEST_F(clipboard, is_shared_for_as_long_as_both_want_it) {
     copy(bert, "from Bert");
     EXPECT_TRUE(can_paste(anna, "from Bert"));
 
-    anna.choose("Permissions", "Synchronize clipboard"); // off
-    sleep_ms(500);
+    const auto share = [&](bool on) { // until both know of it
+        anna.choose("Permissions", "Synchronize clipboard");
+        EXPECT_TRUE(eventually([&] { return anna.look_at("Permissions", "Synchronize clipboard") == on; }));
+    };
+    share(false);
     copy(anna, "Anna's own");
     copy(bert, "Bert's own");
     sleep_ms(500);
-    EXPECT_EQ(clipboard_of(anna), "Anna's own");
-    EXPECT_EQ(clipboard_of(bert), "Bert's own");
+    EXPECT_TRUE(can_paste(anna, "Anna's own"));
+    EXPECT_TRUE(can_paste(bert, "Bert's own"));
 
-    anna.choose("Permissions", "Synchronize clipboard");
-    sleep_ms(500);
+    share(true);
     copy(anna, "shared again");
     EXPECT_TRUE(can_paste(bert, "shared again"));
     bert.turn_to_callers();
     bert.desktop.click("Disconnect");
     EXPECT_TRUE(can_paste(bert, "")); // what she has brought
-    EXPECT_EQ(clipboard_of(anna), "shared again");
+    EXPECT_TRUE(can_paste(anna, "shared again"));
 }
 
 // A file manager offers them so.
@@ -78,9 +80,7 @@ TEST_F(clipboard, gives_files_to_who_takes_them) {
     copy_file(bert, "answer", "Dear Anna");
     const point_t icon =
         anna.desktop.wait_for("The clipboard contains files. Double-click to begin transfer.").place.center();
-    anna.desktop.move(icon);
-    anna.desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
-    EXPECT_TRUE(eventually([&] { return got(anna, "answer") == "Dear Anna"; }));
+    anna.double_click(icon, [&] { return got(anna, "answer") == "Dear Anna"; });
 }
 
 // At 2 Mbit/s, the text alone takes ten seconds.

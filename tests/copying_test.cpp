@@ -134,6 +134,7 @@ private:
 // They die while files go both ways. What has come isn't sent again.
 TEST_F(copying, goes_on_after_the_death_of_each_process) {
     constexpr uint64_t size = 6'000'000, enough = 1'000'000;
+    constexpr char slow[] = "4mbit"; // there are ten seconds to end a process before all has come
     pair_t pair(files_allowed);
     const auto set_rate = [&](const std::string& rate) {
         for (const test_machine_t* const machine : {&pair.viewer.machine, &pair.host.machine})
@@ -147,7 +148,7 @@ TEST_F(copying, goes_on_after_the_death_of_each_process) {
     };
     make(pair.viewer.machine, "/tmp/here/up-1 /tmp/here/up-2");
     make(pair.host.machine, "/tmp/there/down-1 /tmp/there/down-2");
-    set_rate("10mbit");
+    set_rate(slow);
 
     // The viewer has something done by the test, and waits for it.
     const auto ask = [](const std::string& what) {
@@ -194,7 +195,7 @@ TEST_F(copying, goes_on_after_the_death_of_each_process) {
             viewer.kill();
             pair.host.start_service();
         }
-        set_rate(wanted == "slow line" ? "10mbit" : "1gbit");
+        set_rate(wanted == "slow line" ? slow : "1gbit");
         fs::remove(wish);
     }
     EXPECT_EQ(view([&](copying_session_t& session) { complete(session, "2"); }).wait(), 0);

@@ -230,8 +230,10 @@ TEST_F(drawing_together, covers_and_shows_only_what_is_drawn) {
     child_process_t process =
         viewer.machine.run([&] { draw_and_look(table, seed, viewer.desktop.display()); });
     host.desktop.wait_for_window("Kelvane.*"); // the one that tells who is here
-    host.desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane", "windowminimize"});
-    EXPECT_TRUE(eventually([&] { return !host.desktop.find_window("Kelvane.*"); }));
+    EXPECT_TRUE(eventually([&] {               // the search fails where some window goes meanwhile
+        host.desktop.run({"sh", "-c", "xdotool search --onlyvisible --name ^Kelvane windowminimize || true"});
+        return !host.desktop.find_window("Kelvane.*");
+    }));
     paper_t paper(host.desktop.display());
 
     std::optional<child_process_t> manager;

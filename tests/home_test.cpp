@@ -25,15 +25,15 @@ TEST_F(machines_test_t, leads_back_to_whom_one_has_called) {
         viewer.desktop.wait_for("Remote Device");
     };
     viewer.open_window();
-    viewer.desktop.wait_for_window("Kelvane");
+    viewer.turn_to("Kelvane");
     viewer.desktop.type("10.0.0.2"); // the service is still starting
     viewer.desktop.press("Return");
     leave();
 
     viewer.open_window(); // the next day
     const std::string tile = "10.0.0.2, Not Monitored";
-    viewer.desktop.move(viewer.desktop.wait_for(tile).place.center());
-    viewer.desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+    viewer.double_click(viewer.desktop.wait_for(tile).place.center(),
+                        [&] { return !viewer.desktop.shows(tile); });
     leave();
     viewer.turn_to("Kelvane");
     viewer.desktop.press("ctrl+a");

@@ -74,6 +74,11 @@ TEST_F(interruptions, decide_nothing_for_who_writes) {
     viewer.desktop.wait_for("The session was closed by the remote user.");
 }
 
+// By whoever doesn't wait for a service that is just starting, as after one that was killed.
+bool can_be_called(const person_t& person) {
+    return person.machine.output("ss -Hltn | grep :7070") != "";
+}
+
 // Of the processes of a session, each may die at any moment.
 TEST_F(interruptions, are_told_on_both_sides) {
     person_t viewer, host;
@@ -88,7 +93,7 @@ TEST_F(interruptions, are_told_on_both_sides) {
     const auto host_reads_the_end = [&] {
         host.turn_to_callers("Disconnected from 10.0.0.1.");
         host.desktop.click("Close");
-        EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
+        EXPECT_TRUE(eventually([&] { return !host.has("--backend") && can_be_called(host); }));
     };
 
     viewer.call(address);
@@ -146,7 +151,7 @@ TEST_F(interruptions, end_a_question_or_ask_it_anew) {
     const auto host_reads_the_end = [&] {
         host.desktop.wait_for("Disconnected from 10.0.0.1.");
         host.desktop.click("Close");
-        EXPECT_TRUE(eventually([&] { return !host.has("--backend"); }));
+        EXPECT_TRUE(eventually([&] { return !host.has("--backend") && can_be_called(host); }));
     };
     const auto is_asked = [&] { host.desktop.wait_for("Accept"); };
 

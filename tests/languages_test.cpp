@@ -69,10 +69,12 @@ TEST_F(machines_test_t, finds_an_alias_in_any_language) {
     call(japanese, "IZMIR-PC@KL", turk);
     japanese.person.desktop.wait_for(japanese.text("kl.menu.action.tooltip"));
     for (const speaker_t* const speaker : {&turk, &japanese}) {
-        const std::string files =
-            speaker->person.machine.output("cat ~/.kelvane/*.conf", test_machine_t::anna);
         const std::string other = speaker == &turk ? "niigata-pc@kl" : "izmir-pc@kl";
-        EXPECT_NE(files.find("\nkl.roster.items=" + other), std::string::npos);
+        std::string files;
+        EXPECT_TRUE(eventually([&] { // a window saves on a thread of its own
+            files = speaker->person.machine.output("cat ~/.kelvane/*.conf", test_machine_t::anna);
+            return files.find("\nkl.roster.items=" + other) != std::string::npos;
+        }));
         EXPECT_TRUE(std::ranges::all_of(files, [](char c) { return c == '\n' || (c >= ' ' && c <= '~'); }))
             << files;
     }

@@ -318,10 +318,12 @@ TEST_F(machines_test_t, switches_on_a_computer_and_shows_it) {
     viewer.desktop.wait_for("Please wait while the remote device is being switched on.");
     EXPECT_TRUE(eventually([&] { return trial.packets() > 0; }));
     viewer.desktop.click("Cancel");
-    sleep_ms(1000);
-    const size_t before = trial.packets();
-    sleep_ms(6000);
-    EXPECT_EQ(trial.packets(), before);
+    size_t before = 0;
+    EXPECT_TRUE(eventually([&] { // but for those that are on their way
+        before = trial.packets();
+        sleep_ms(6000);
+        return trial.packets() == before;
+    }));
 
     trial.set_neighbour(false);
     trial.viewer.call(trial.address);

@@ -198,8 +198,10 @@ TEST_F(picture, is_right_whenever_the_screen_rests) {
     EXPECT_TRUE(eventually([&] { return wishes.pictures > 0; }));
     // The window that tells who is here has a clock.
     host.desktop.wait_for_window("Kelvane.*");
-    host.desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane", "windowminimize"});
-    EXPECT_TRUE(eventually([&] { return !host.desktop.find_window("Kelvane.*"); }));
+    EXPECT_TRUE(eventually([&] { // the search fails where some window goes meanwhile
+        host.desktop.run({"sh", "-c", "xdotool search --onlyvisible --name ^Kelvane windowminimize || true"});
+        return !host.desktop.find_window("Kelvane.*");
+    }));
 
     const rect_t monitors[] = {{{0, 0}, extent_t{1024, 768}}, {{1024, 0}, extent_t{800, 600}}};
     extent_t second = monitors[1].extent();

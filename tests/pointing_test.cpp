@@ -81,9 +81,12 @@ TEST_F(pointing, draws_where_he_sees_it_without_control) {
     viewer.desktop.click("Control");
     EXPECT_TRUE(viewer.leads(host));
     constexpr point_t left{300, 500}, right{500, 500};
-    const point_t left_there = place_there(viewer, host, left),
-                  right_there = place_there(viewer, host, right);
-    ASSERT_GT(right_there.x, left_there.x + 100);
+    point_t left_there, right_there;
+    ASSERT_TRUE(eventually([&] { // on a busy machine, it may rest before it gets there
+        right_there = place_there(viewer, host, right);
+        left_there = place_there(viewer, host, left);
+        return right_there.x > left_there.x + 100 && place_there(viewer, host, right) == right_there;
+    }));
     host.turn_to_callers();
     host.desktop.click("Allow to take control");
     host.desktop.run({"xdotool", "getactivewindow", "windowminimize"}); // nobody draws on it

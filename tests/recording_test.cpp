@@ -46,7 +46,7 @@ std::vector<moment_t> watch(test_view_t& view) {
             since_us = wall_clock_us();
         const bool is_known = !moments.empty() && are_alike(moments.back().color, now);
         if (!is_known && wall_clock_us() - since_us > while_us)
-            moments.push_back({wall_clock_us() - while_us / 2, now});
+            moments.push_back({since_us + while_us / 2, now});
     }
     return moments;
 }

@@ -72,7 +72,7 @@ protected:
 TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     network_t network;
     network.start_service();
-    const child_process_t window = network.person.start({"/run/program/kelvane"});
+    child_process_t window = network.person.start({"/run/program/kelvane"});
     network.person.desktop.wait_for("Your device can be reached at this address.");
     const child_process_t settings =
         network.computer().start({.arguments = {"/run/program/kelvane", "--admin-settings"},
@@ -94,7 +94,8 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     // Or the service would never hear of a password that is changed there.
     EXPECT_TRUE(eventually(runs_current_settings));
     network.computer().output("while pkill -f -- '[-]-admin-settings'; do sleep 0.1; done");
-    network.person.call("10.0.0.1"); // in the window that was open
+    EXPECT_EQ(window.wait(), 0);
+    network.person.call("10.0.0.1"); // in the window that has come for the open one
     network.person.desktop.wait_for("Retry");
     EXPECT_EQ(network.state(), "3");
 }

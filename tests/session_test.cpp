@@ -71,10 +71,9 @@ void kill_each(bool is_running) { // else the host's user is still being asked
         }
         const child_process_t window = alice.call("10.0.0.2:7070");
         ASSERT_TRUE(bob.has_noted("backend", "asked"));
-        if (is_running) {
+        if (is_running)
             bob.machine.output("touch /tmp/accept");
-            ASSERT_TRUE(alice.has_noted("frontend", "running"));
-        }
+        ASSERT_TRUE(alice.has_noted("frontend", is_running ? "running" : "waiting")); // kill() needs its line
 
         if (c.victim == frontend)
             alice.kill("frontend");

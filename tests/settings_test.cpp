@@ -32,18 +32,18 @@ struct settled_person_t : person_t {
         open(0, {"--settings:ui"});
     }
     void open(int left, std::vector<std::string> arguments = {}) {
-        const std::string before = windows();
         arguments.insert(arguments.begin(), PROGRAM);
         windows_.push_back(start(std::move(arguments)));
         std::string window;
         EXPECT_TRUE(eventually([&] {
             std::istringstream all(windows());
             for (std::string line; std::getline(all, line);) {
-                if (before.find(line) == before.npos)
+                if (!placed_.contains(line))
                     window = line;
             }
             return !window.empty();
         }));
+        placed_.insert(window);
         desktop.run({"xdotool", "windowmove", window, std::to_string(left), "0"});
         desktop.run({"xdotool", "windowsize", window, "1000", "1780"});
     }
@@ -110,11 +110,12 @@ struct settled_person_t : person_t {
     }
 
 private:
-    std::string windows() const {
+    std::string windows() const { // none, too, where some window goes in the middle of the search
         return machine.output("DISPLAY=" + desktop.display() +
                               " xdotool search --onlyvisible --name '^Kelvane$' 2>/dev/null");
     }
     std::vector<child_process_t> windows_;
+    std::set<std::string> placed_;
 };
 
 // A row of the tables below: who clicks these controls of a page, and what happens elsewhere. Others are
@@ -150,7 +151,21 @@ TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
     host.begin();
     viewer.begin();
     const rect_t own_address = host.desktop.wait_for("Your Address").place;
-    const std::string not_wanted = "Log in automatically from now on";
+    const std::string not_wanted = "Log in automatically from now on", locked = "Password required.",
+                      blocked = "Logging on to the remote device is blocked by the Kelvane settings.";
+    // Leaves the last answer by that button, and calls until the next one is right: the service there may
+    // hear of a click too late for the first call.
+    const auto call_until = [&](const char* button, const std::function<bool()>& is_right) {
+        return eventually([&] {
+            viewer.desktop.click(button);
+            viewer.call();
+            eventually([&] {
+                return viewer.says(locked) || viewer.says(blocked) ||
+                       viewer.says("Valid password or user confirmation required.");
+            });
+            return is_right();
+        });
+    };
     const change_t changes[] = {
         // In his other window, or the next
         {host,
@@ -196,20 +211,12 @@ TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
          {"Never show incoming session requests",
           "Allow other devices to save login information for this device"},
          [&] {
-             viewer.desktop.click("Cancel");
-             viewer.call();
-             return eventually([&] { return viewer.says("Password required."); }) && !viewer.says(not_wanted);
+             return call_until("Cancel", [&] { return viewer.says(locked) && !viewer.says(not_wanted); });
          }},
         {host,
          "Security",
          {"Restrict access to your device to the following Kelvane addresses:"},
-         [&] {
-             viewer.desktop.click("Cancel");
-             viewer.call();
-             return eventually([&] {
-                 return viewer.says("Logging on to the remote device is blocked by the Kelvane settings.");
-             });
-         }},
+         [&] { return call_until("Cancel", [&] { return viewer.says(blocked); }); }},
         {host,
          "Security",
          {"Restrict access to your device to the following Kelvane addresses:",
@@ -217,10 +224,8 @@ TEST_F(machines_test_t, does_at_once_what_the_settings_say) {
           "Control my device's keyboard and mouse",
           "Create TCP tunnels"},
          [&] {
-             viewer.desktop.click("OK");
-             viewer.call();
-             viewer.desktop.wait_for("Password required.");
-             answer(viewer.desktop, password, [&] { return !viewer.says("Password required."); });
+             EXPECT_TRUE(call_until("OK", [&] { return viewer.says(locked); }));
+             answer(viewer.desktop, password, [&] { return !viewer.says(locked); });
              return viewer.has("Permissions",
                                {"Synchronize clipboard",
                                 "!✓ Synchronize clipboard",

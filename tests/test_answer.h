@@ -16,6 +16,8 @@ template <class Condition>
 void answer(test_desktop_t& desktop, const std::string& text, Condition is_taken) {
     EXPECT_TRUE(eventually([&] {
         sleep_ms(700);
+        if (is_taken()) // late: what is asked next wants another answer
+            return true;
         desktop.press("ctrl+a");
         desktop.type(text);
         desktop.press("Return");

@@ -77,12 +77,15 @@ public:
         desktop.click(menu);
         desktop.click(item);
     }
-    // Opens a menu, and leaves it. By then, his window has seen all that he did before.
-    void look_at(const std::string& menu, const std::string& item) {
+    // Opens a menu, and leaves it. By then, his window has seen all that he did before. It tells whether the
+    // item is on.
+    bool look_at(const std::string& menu, const std::string& item) {
         desktop.click(menu);
         desktop.wait_for(item);
+        const bool is_on = desktop.shows("✓ " + item);
         desktop.press("Escape");
         EXPECT_TRUE(eventually([&] { return !desktop.shows(item); }));
+        return is_on;
     }
     // The window in which he decides is an icon since he has accepted, which he clicks. It says this.
     void turn_to_callers(const std::string& text = "Disconnect") const {
@@ -94,8 +97,10 @@ public:
 
     // Whether that window's icon calls for him.
     bool is_asked_to_look() const {
-        const std::string hints = for_callers_window("xprop -id $window WM_HINTS");
-        EXPECT_NE(hints, "");
+        std::string hints;
+        EXPECT_TRUE(eventually([&] { // the search fails where some window goes meanwhile
+            return (hints = for_callers_window("xprop -id $window WM_HINTS")) != "";
+        }));
         return hints.find("urgency hint bit is set") != hints.npos;
     }
 
@@ -120,6 +125,17 @@ public:
                 keys.insert(keys.end(), {"key", "Return"});
         }
         desktop.run(keys);
+    }
+    // Until that has worked: on a busy machine, the two clicks can lie too far apart.
+    template <class Condition>
+    void double_click(point_t at, Condition has_worked) {
+        desktop.move(at);
+        EXPECT_TRUE(eventually([&] {
+            desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+            for (int wait = 0; wait < 100 && !has_worked(); ++wait)
+                sleep_ms(100);
+            return has_worked();
+        }));
     }
     std::string text() const { return read_file(machine.file("/tmp/text")); }
     bool has_text(const std::string& wanted) const {

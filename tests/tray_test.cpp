@@ -130,8 +130,9 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     panel.emplace(open_panel(person));
     person.desktop.wait_for(title);
     // One that crashes may take the icon's window with it.
-    const auto icon = [&] {
-        return person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$"});
+    const auto icon = [&] { // "" while there is none
+        return person.desktop.run(
+            {"sh", "-c", "xdotool search --classname '^" + std::string(title) + "$' || true"});
     };
     const std::string taken = icon();
     person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$", "windowclose"});

@@ -207,7 +207,8 @@ void run_two_monitors() {
     desktop.wait_for_window("left");
     write_file("/tmp/display", desktop.display());
     EXPECT_TRUE(eventually([] { return access("/tmp/is_seen", F_OK) == 0; }));
-    desktop.run({"xdotool", "search", "--name", "^right$", "windowactivate"});
+    // The search fails where some window goes meanwhile.
+    desktop.run({"sh", "-c", "until xdotool search --name '^right$' windowactivate; do :; done"});
     pause();
 }
 

@@ -70,6 +70,13 @@ protected:
         }
         return address;
     }
+    // Until the window manager has given it the keyboard, keys go elsewhere.
+    void wait_for_keys(const child_process_t& program) const {
+        EXPECT_TRUE(eventually([&] {
+            return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowpid || true"}) ==
+                   std::to_string(program.pid()) + "\n";
+        }));
+    }
     void call(const std::string& address) {
         desktop.press("ctrl+a");
         desktop.type(address);
@@ -84,6 +91,7 @@ TEST_F(main_window, calls_what_is_typed_at_once_and_says_how_it_ends) {
     has_read_news = false;
     const child_process_t program = start("own");
     desktop.wait_for("Flexible Session Recording");
+    wait_for_keys(program);
     desktop.type("127.0.0.1:9"); // the service is still starting
     desktop.press("Return");
     desktop.wait_for("Client Offline");
@@ -102,11 +110,7 @@ TEST_F(main_window, leads_to_the_computer_whose_window_shows_the_address) {
     const child_process_t host = start("host");
     const std::string address = shown_address();
     const child_process_t viewer = start("viewer");
-    EXPECT_TRUE(eventually([&] { // its window is in front, and covers the other one's field
-        const auto windows = desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$"});
-        return std::ranges::count(windows, '\n') == 2;
-    }));
-
+    wait_for_keys(viewer);
     call(address);
     desktop.wait_for("Valid password or user confirmation required.");
     answer(desktop, "wrong", [&] { return desktop.shows("Password Rejected"); }); // and the question again
@@ -173,8 +177,13 @@ TEST_F(main_window, opens_once_where_all_settings_lie_in_one_folder) {
         desktop.start({PROGRAM, "--user-path", folder, "--global-cfg-path", folder},
                       {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
     shown_address(); // the service is there
-    EXPECT_EQ(desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^Kelvane$", "getwindowpid"}),
-              std::to_string(program.pid()) + "\n");
+    std::string owner;
+    EXPECT_TRUE(eventually([&] { // the search fails where some window goes meanwhile
+        owner =
+            desktop.run({"sh", "-c", "xdotool search --onlyvisible --name '^Kelvane$' getwindowpid || true"});
+        return !owner.empty();
+    }));
+    EXPECT_EQ(owner, std::to_string(program.pid()) + "\n");
 }
 
 // As with every update.

@@ -17,7 +17,6 @@
 #include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/id_color.h"
-#include "ui/toolkit/list_view.h"
 #include "ui/toolkit/menu.h"
 #include "ui/toolkit/popup.h"
 #include "ui/toolkit/progress.h"
@@ -125,12 +124,12 @@ std::unique_ptr<widget_t> texts() {
         label(long_text, wrapped),
         label(long_text, {.is_cut = true}),
         label("To the right", {.align = 1}),
-        label("In the middle, over a colour", {.color = white, .background = strong_blue, .align = 0.5}),
+        label("In the middle", {.align = 0.5}),
         label("Bold", {.is_bold = true}),
         label("No <b>markup</b> & no &amp;", {.color = alert_red}),
         row({}, link("A link", [] { std::puts("link"); }), filler()),
         rule(),
-        column({.border = 8, .margin = 8, .panel = framed}, label("Framed"), label(long_text, wrapped)),
+        column({.border = 8, .panel = framed}, label("Framed"), label(long_text, wrapped)),
         column({.border = 8,
                 .panel = {.background = page_grey, .frame = line_grey, .left = false, .right = false}},
                label("Lines above and below")),
@@ -163,7 +162,7 @@ std::unique_ptr<widget_t> buttons() {
                                  make("Drawing", {.drawing = {"check"}}),
                                  make("Behind", {.end_drawing = {"cross"}, .is_bold = true}),
                                  make("Filled", filled(accept_green)),
-                                 make("Light", filled(rgb(204, 208, 196), black)),
+                                 make("Quiet", quiet({-1, 30})),
                                  make("Stays", staying),
                                  make("Down", staying, true),
                                  icon({.drawing = {"check", 20}, .badge = {"logo", 10}}),
@@ -249,18 +248,7 @@ std::unique_ptr<widget_t> entries() {
                   std::move(area));
 }
 
-std::unique_ptr<widget_t> lists() {
-    auto files = std::make_unique<list_view_t>(
-        list_style_t{.columns = {{.title = "Name", .grows = true, .is_editable = true}, {.title = "Size"}},
-                     .has_titles = true,
-                     .selects_many = true});
-    for (const char* name :
-         {"Letters", "A rather long name of a folder that holds all the letters of the last year"})
-        files->add({.texts = {name, "4 KiB"}, .drawing = {"logo"}});
-    files->add({.texts = {"picture.png", "1.2 MiB"}, .drawing = {"check"}});
-    files->select(1);
-    files->show_order(0, true);
-
+std::unique_ptr<widget_t> facts() {
     const info_row_style_t permission = {.on = {"check", 20, accept_green},
                                          .off = {"cross", 20, alert_red},
                                          .on_color = accept_green,
@@ -271,7 +259,6 @@ std::unique_ptr<widget_t> lists() {
     auto allowed = std::make_unique<info_row_t>(permission, "Clipboard", "May be used in both directions");
     allowed->set_on(true);
     return column({.spacing = 10},
-                  std::move(files),
                   std::move(allowed),
                   std::make_unique<info_row_t>(permission, "Sound", "Isn't allowed"));
 }
@@ -284,20 +271,16 @@ std::unique_ptr<widget_t> colors() {
                    column({.size = {20, 20}, .panel = {.background = id_to_color(i * 50000000, true)}}),
                    column({.size = {20, 20}, .panel = {.background = id_to_color(i * 50000000, false)}})));
     }
-    const auto bar = [](uint32_t percent, auto... arguments) {
-        auto made = std::make_unique<progress_bar_t>(arguments...);
+    const auto bar = [](uint32_t percent) {
+        auto made = std::make_unique<progress_bar_t>();
         made->set_value(percent);
         return made;
     };
-    using direction_t = progress_bar_t::direction_t;
     return column({.spacing = 10},
-                  bar(0),
-                  bar(40),
-                  bar(100),
                   row({.spacing = 10, .size = {-1, 100}},
-                      bar(30, direction_t::up, alert_red),
-                      bar(60, direction_t::up, warning_amber),
-                      bar(100, direction_t::up, accept_green),
+                      bar(0),
+                      bar(40),
+                      bar(100),
                       centered(std::make_unique<spinner_t>()),
                       centered(std::make_unique<color_choice_t>(rgb(255, 0, 0), [](color_t) {}))),
                   std::move(ids));
@@ -382,8 +365,7 @@ private:
                   quality("Balanced", 1),
                   quality("Best speed", 2),
                   {},
-                  {.text = "A key", .key = [](bool is_down) { std::puts(is_down ? "down" : "up"); }},
-                  {.text = "More", .items = {{.text = "At the side"}, {.text = "And below"}}}}};
+                  {.text = "A key", .key = [](bool is_down) { std::puts(is_down ? "down" : "up"); }}}};
     button_t menu_button_{"Menu", [this] { menu_.show_under(menu_button_); }};
     file_dialog_t file_{{.title = "Choose a file", .confirm = "Open", .cancel = "Cancel"},
                         [](const string_t& path) { std::puts(path.c_str()); }};
@@ -405,7 +387,7 @@ constexpr struct {
     {"choices", choices},
     {"entries", entries},
     {"settings", make<trial_settings_t>},
-    {"lists", lists},
+    {"facts", facts},
     {"files", make<trial_files_t>},
     {"tiles", make<trial_tiles_t>},
     {"tags", make<trial_tags_t>},

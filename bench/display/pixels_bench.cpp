@@ -114,7 +114,7 @@ const bool kernels_are_registered = [] {
         benchmark::RegisterBenchmark((name + "/ours").c_str(), run, fastest, format...);
         benchmark::RegisterBenchmark((name + "/plain").c_str(), run, pixel_kernels_scalar, format...);
     };
-    for (const pixel_format_t format : {x8r8g8b8, x8b8g8r8, x1r5g5b5, r5g6b5}) {
+    for (const pixel_format_t format : {x8r8g8b8, x8b8g8r8}) {
         const std::string name = pixel_format_name(format);
         add(name + " to 4:2:0", to_planes_420, format);
         add(name + " to 4:4:4", to_planes_444, format);

@@ -54,7 +54,7 @@ struct computer_t {
     void run(const std::function<void(vorlix_node&)>& work) {
         fiber::scheduler_t scheduler;
         fiber::fiber_create(scheduler, [&] {
-            vorlix_node node(store, identity_setup(store, disk), found_proxies);
+            vorlix_node node(store, identity_setup(store, disk));
             node.start();
             while (node.listen_port() == 0)
                 fiber::fiber_sleep(1);
@@ -66,7 +66,6 @@ struct computer_t {
     const scratch_dir_t folder;
     msg_loop_t disk;
     config_store_t store;
-    proxy_search_t found_proxies;
 };
 
 void ours(benchmark::State& state) {

@@ -10,6 +10,7 @@
 #include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/long_list.h"
 #include "ui/toolkit/tile_view.h"
+#include "ui/toolkit/type_icons.h"
 #include "ui/toolkit/window.h"
 
 namespace {
@@ -39,7 +40,7 @@ std::unique_ptr<widget_t> make_list(uint32_t count) {
         list_style_t{.columns = {{.title = "Name", .grows = true}, {.title = "Size", .is_number = true}},
                      .has_titles = true},
         list_source_t{.text = [](uint32_t row, uint32_t) { return name(row); },
-                      .drawing = [](uint32_t) { return drawing_t{"file"}; }});
+                      .picture = [](uint32_t) { return text_file_icon(16); }});
     list->show(keys(count));
     return list;
 }

@@ -68,8 +68,7 @@ session_t::surroundings_t frontend_runner_t::surroundings() {
                                       : link_end_t());
                     });
                 },
-            .owner = [this] { return local_identity(store_); },
-            .events = &events_};
+            .owner = [this] { return local_identity(store_); }};
 }
 
 // The computer's own service comes again by itself.

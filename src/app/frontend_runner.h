@@ -84,7 +84,6 @@ private:
     worker_pool_t pool_;
     msg_loop_t finder_;
     feature_list_t features_;
-    telemetry_event_queue_t events_;
     lasting_sender_t lasting_;
     std::optional<identity_reporter_t> identity_;
     std::unique_ptr<service_client_t> service_; // only for "service", as the next one

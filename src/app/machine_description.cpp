@@ -4,12 +4,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <fstream>
 #include <iterator>
-#include <memory>
 #include <string>
 
+#include "base/net/host.h"
+#include "base/processes/command.h"
 #include "base/system/platform.h"
 #include "base/system/user.h"
 #include "base/text/views.h"
@@ -19,7 +19,9 @@ namespace app {
 
 namespace {
 
-char_view_t find_line(char_view_t text, char_view_t mark) {
+constexpr uint32_t patience_ms = 10000;
+
+char_view_t find_line(char_view_t text, char_view_t mark) { // the first one that holds the mark
     const size_t place = text.find(mark);
     if (place == text.npos)
         return {};
@@ -32,50 +34,24 @@ string_t behind(char_view_t line, size_t colon) {
     return colon == line.npos ? string_t("Unknown") : string_t(view_trim(line.substr(colon + 1)));
 }
 
-std::string output_of(const char* command) {
-    constexpr size_t most = 1u << 20;
-    std::string output;
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command, "re"), pclose);
-    char part[4096];
-    for (size_t size = 0;
-         pipe && output.size() < most && (size = std::fread(part, 1, sizeof part, pipe.get()));)
-        output.append(part, size);
-    return output;
-}
-
-string_t short_host_name() {
-    char name[256] = {};
-    gethostname(name, sizeof name - 1);
-    const char_view_t whole = name;
-    return whole.substr(0, whole.find('.'));
-}
-
 } // namespace
-
-string_t find_after_first_colon(char_view_t text, char_view_t mark) {
-    const char_view_t line = find_line(text, mark);
-    return behind(line, line.find(':'));
-}
-
-string_t find_after_last_colon(char_view_t text, char_view_t mark) {
-    const char_view_t line = find_line(text, mark);
-    return behind(line, line.rfind(':'));
-}
 
 vorlix::machine_info_t describe_machine(x_dispatcher_t& x11) {
     std::ifstream file("/proc/cpuinfo");
     const std::string processors{std::istreambuf_iterator<char>(file), {}};
 
     vorlix::machine_info_t machine;
-    machine.host_name = short_host_name();
+    machine.host_name = host_name_short();
     machine.user_name = user_name_lookup();
     machine.operating_system = distribution_description();
     machine.address_width = is_64bit_machine() ? 64 : 32;
-    machine.cpu_model = find_after_first_colon(processors, "model name");
+    const char_view_t model = find_line(processors, "model name");
+    machine.cpu_model = behind(model, model.find(':'));
     machine.processors = static_cast<uint8_t>(std::clamp(sysconf(_SC_NPROCESSORS_ONLN), 0l, 255l));
-    machine.memory = static_cast<uint32_t>(
-        static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE)) >> 20);
-    machine.graphics_adapter = find_after_last_colon(output_of("lspci 2>/dev/null"), "VGA");
+    machine.memory = static_cast<uint32_t>(system_total_ram() >> 20);
+    const string_t devices = run_command({"lspci"}, patience_ms).output;
+    const char_view_t adapter = find_line(devices, "VGA");
+    machine.graphics_adapter = behind(adapter, adapter.rfind(':'));
 
     const screen_layout_t layout = screen_t(x11).layout();
     for (const monitor_t& monitor : layout.monitors()) {

@@ -48,10 +48,7 @@ public:
     bool has_service() const { return service_.has_value(); }
     config_store_t& store() { return store_; }
     void send(const packet_t& record) { service_->channel().send(record); }
-    string_t text(char_view_t key) const {
-        const auto value = store_.read(key);
-        return value ? value->text : string_t();
-    }
+    string_t text(char_view_t key) const { return store_.read_text(key); }
 
 private:
     config_store_t store_;

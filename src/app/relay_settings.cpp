@@ -96,10 +96,10 @@ bool relay_settings_t::change(const answer_t& part) {
 }
 
 void relay_settings_t::load_copy() {
-    const auto copy = store_.read(copy_key);
-    if (!copy || copy->text.is_empty())
+    const string_t copy = store_.read_text(copy_key);
+    if (copy.is_empty())
         return;
-    const blob_t bytes = base64_decode(copy->text);
+    const blob_t bytes = base64_decode(copy);
     byte_reader_le_t reader(bytes.bytes());
     const auto answer = make_ref<answer_t>();
     answer->read_body(reader);

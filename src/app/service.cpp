@@ -107,9 +107,7 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
         const auto identity = vorlix::identity_setup(settings, disk);
         if (!identity)
             return;
-        vorlix::proxy_search_t proxies;
-        proxies.from_environment();
-        vorlix::vorlix_node node(settings, identity, proxies);
+        vorlix::vorlix_node node(settings, identity);
         node.start();
         app_controller_t controller(
             installation, {.disk = disk, .workers = pool.workers(), .bus = bus}, settings, socket, node);

@@ -138,8 +138,12 @@ inline void run_program(const callable_t<void()>& call) {
     thread.join();
 }
 
+// Nobody else is given it for a minute, in which the system remembers a connection that has ended there.
 inline uint16_t free_port() {
-    return plain_socket_t().listen();
+    const plain_socket_t listener, program;
+    const uint16_t port = listener.listen();
+    EXPECT_TRUE(program.connect(port) && listener.accept()); // whose end is the first to close
+    return port;
 }
 
 // --- A session whose viewer has rules

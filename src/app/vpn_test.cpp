@@ -203,7 +203,7 @@ TEST(vpn, serves_a_host_that_grants_five_packets) {
             for (uint8_t letter = 0; letter < letters; ++letter)
                 EXPECT_EQ(::send(program.fd(), &letter, 1, 0), 1);
             std::vector<blob_t> packets;
-            while (const auto data = host.receive<peer::vpn_data_t>(200))
+            while (const auto data = host.receive<peer::vpn_data_t>(packets.size() < 5 ? enough_time : 200))
                 packets.push_back(data->packet);
             EXPECT_EQ(packets.size(), 5u);
             for (size_t i = 0; i < letters; ++i) {

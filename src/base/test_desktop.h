@@ -8,11 +8,13 @@
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -148,13 +150,18 @@ public:
     // Runs it at this display as an ordinary user, whose home is the folder above.
     child_process_t start(std::vector<std::string> arguments, std::vector<std::string> environment = {});
 
-    // The pointer and the keys, for every program alike. Each returns when the X server has them.
+    // The pointer and the keys, for every program alike. Each returns when the X server has them, and a click
+    // when its window is to get it before all that follows.
     void move(point_t to) { xdotool({"mousemove", std::to_string(to.x), std::to_string(to.y)}); }
     void hold(int button = 1) { xdotool({"mousedown", std::to_string(button)}); }
-    void release(int button = 1) { xdotool({"mouseup", std::to_string(button)}); }
+    void release(int button = 1) {
+        xdotool({"mouseup", std::to_string(button)});
+        wait_for_manager(button);
+    }
     void click(point_t at, int button = 1) {
         move(at);
         xdotool({"click", std::to_string(button)});
+        wait_for_manager(button);
     }
     void press(const std::string& key) { xdotool({"key", key}); } // "Return", "ctrl+a"
     void hold_key(const std::string& key) { xdotool({"keydown", key}); }
@@ -190,6 +197,7 @@ private:
         arguments.insert(arguments.begin(), "xdotool");
         run(std::move(arguments));
     }
+    void wait_for_manager(int button) const;
     std::string find_window_id(const std::string& title) const;
 
     const scratch_dir_t folder_;
@@ -260,6 +268,8 @@ inline test_desktop_t::test_desktop_t(extent_t size, server_t server, int depth)
     server_.emplace(test_program_t{.arguments = arguments, .output = path("server.log")}, start_program);
     display_ = server_->display;
     setenv("DISPLAY", display_.c_str(), 1);
+    if (server != server_t::devices) // on a busy machine, keys are down for long enough to type again
+        run({"xset", "r", "off"});
 #ifdef WINDOW_TEXTS // the path of the module that tells texts: tests that use shown() define it
     setenv("GTK_MODULES", WINDOW_TEXTS, 1);
     setenv("WINDOW_TEXTS", folder_.path().c_str(), 1);
@@ -326,6 +336,24 @@ inline void test_desktop_t::start_window_manager() {
     EXPECT_TRUE(eventually([&] { return std::filesystem::exists(started); }));
 }
 
+// A window manager looks at a click first. Until it has passed that on, the button counts as down, and a key
+// would overtake it.
+inline void test_desktop_t::wait_for_manager(int button) const {
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> server(
+        xcb_connect(display_.c_str(), nullptr), xcb_disconnect);
+    const xcb_setup_t* const setup = xcb_get_setup(server.get());
+    if (!setup) // the click has ended it
+        return;
+    const xcb_window_t root = xcb_setup_roots_iterator(setup).data->root;
+    EXPECT_TRUE(eventually([&] {
+        xcb_query_pointer_reply_t* const pointer =
+            xcb_query_pointer_reply(server.get(), xcb_query_pointer(server.get(), root), nullptr);
+        const bool is_down = pointer && pointer->mask & XCB_BUTTON_MASK_1 << (button - 1);
+        std::free(pointer);
+        return !is_down;
+    }));
+}
+
 inline child_process_t test_desktop_t::start(std::vector<std::string> arguments,
                                              std::vector<std::string> environment) {
     environment.insert(environment.end(),
@@ -348,7 +376,12 @@ inline std::optional<rect_t> test_desktop_t::find_window(const std::string& titl
     const std::string id = find_window_id(title);
     if (id.empty())
         return {};
-    const std::string text = run({"xwininfo", "-id", id});
+    std::string text;
+    try {
+        text = run({"xwininfo", "-id", id});
+    } catch (const std::runtime_error&) { // it has just gone
+        return {};
+    }
     const auto number = [&text](const std::string& name) {
         return std::atoi(text.c_str() + text.find(name + ":") + name.length() + 1);
     };
@@ -366,7 +399,7 @@ inline rect_t test_desktop_t::wait_for_window(const std::string& title) const {
 inline void test_desktop_t::resize_window(const std::string& title, extent_t size) {
     const std::string id = find_window_id(title);
     xdotool({"windowsize", id, std::to_string(size.width), std::to_string(size.height)});
-    EXPECT_TRUE(eventually([&] { return find_window(title)->extent() == size; })) << title;
+    EXPECT_TRUE(eventually([&] { return wait_for_window(title).extent() == size; })) << title;
 }
 
 inline std::string test_desktop_t::pixel(point_t at) const {

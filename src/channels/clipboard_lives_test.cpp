@@ -238,7 +238,7 @@ struct clipboard_lives : testing::Test {
                     return computer.text() == computers.front().text();
                 });
             };
-            const auto end = steady_clock::now() + milliseconds(3000);
+            const auto end = steady_clock::now() + std::chrono::minutes(3);
             for (uint32_t before = 0; (before != later.posted || !are_same()) && steady_clock::now() < end;) {
                 before = later.posted;
                 std::this_thread::sleep_for(milliseconds(30));

@@ -247,16 +247,18 @@ TEST_P(sound, costs_nothing_while_it_is_silent) {
         const test_player_t player(server, "speaker", tone(1000));
         ASSERT_TRUE(eventually([&] { return session.records() > 50; }));
     }
-    sleep_ms(7000); // the server lets its devices sleep, too
-    const uint32_t records = session.records();
-    const uint64_t host = waits(session.host_pid(), "sound"), viewer = waits(getpid(), "sound");
-    EXPECT_GT(host, 0u);
-    sleep_ms(2000);
-    EXPECT_EQ(session.records(), records);
-    if (GetParam() != test_sound_server_t::pipewire) { // which delivers silence for ever
-        EXPECT_EQ(waits(session.host_pid(), "sound"), host);
-        EXPECT_EQ(waits(getpid(), "sound"), viewer);
-    }
+    EXPECT_GT(waits(session.host_pid(), "sound"), 0u);
+    const auto cost = [&] {
+        std::vector<uint64_t> counts = {session.records()};
+        if (GetParam() != test_sound_server_t::pipewire) // which delivers silence for ever
+            counts.insert(counts.end(), {waits(session.host_pid(), "sound"), waits(getpid(), "sound")});
+        return counts;
+    };
+    EXPECT_TRUE(eventually([&] { // once the server lets its devices sleep, too
+        const auto before = cost();
+        sleep_ms(2000);
+        return cost() == before;
+    }));
 }
 
 TEST_P(sound, needs_no_loudspeaker_for_a_host_that_sends_silence) {

@@ -253,7 +253,8 @@ TEST_F(system_paths, never_follow_a_link_that_comes_in_between) {
     });
     const auto start_often = [] {
         int taken = 0;
-        for (int i = 0; i < 200; ++i) {
+        // The user may stand still for long while the link is there.
+        for (int i = 0; i < 200 || (taken == 0 && i < 100000); ++i) {
             std::filesystem::remove_all("/etc/kelvane");
             if (!app_paths_init(process_mode_t::service, true))
                 return false;

@@ -3,7 +3,6 @@
 #include <random>
 
 #include "base/bytes/reader.h"
-#include "base/text/parse.h"
 #include "config/config_text.h"
 
 namespace base {
@@ -14,8 +13,6 @@ struct custom_build_t {
     string_t area;
     hash_table_t<string_t, char_view_t> blobs; // parts of the area
     string_t client_id;
-    string_t client_source;
-    bool may_install = false;
 };
 
 custom_build_t custom_build;
@@ -39,12 +36,8 @@ void builtin_blobs_set(char_view_t container) {
         custom_build.blobs.insert_or_assign(name, data);
     }
 
-    if (const auto overrides = find_builtin_blob("custom_overrides")) {
-        config_table_t fields = config_parse_text(*overrides, "custom_build");
-        custom_build.client_id = fields["kl.custom_client_id"];
-        custom_build.client_source = fields["kl.client_source"];
-        string_parse_bool(fields["kl.features.install"], custom_build.may_install);
-    }
+    if (const auto overrides = find_builtin_blob("custom_overrides"))
+        custom_build.client_id = config_parse_text(*overrides, "custom_build")["kl.custom_client_id"];
 }
 
 bool builtin_blobs_present() {
@@ -58,14 +51,6 @@ std::optional<char_view_t> find_builtin_blob(char_view_t name) {
 
 string_t custom_client_id() {
     return custom_build.client_id;
-}
-
-string_t custom_client_source() {
-    return custom_build.client_source;
-}
-
-bool custom_install_allowed() {
-    return custom_build.may_install;
 }
 
 string_t custom_build_scramble(char_view_t text) {

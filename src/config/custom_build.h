@@ -22,10 +22,7 @@ void builtin_blobs_set(char_view_t container);
 bool builtin_blobs_present();
 std::optional<char_view_t> find_builtin_blob(char_view_t name); // of several, the last one
 
-// These stand among the overrides.
-string_t custom_client_id();
-string_t custom_client_source();
-bool custom_install_allowed();
+string_t custom_client_id(); // stands among the overrides
 
 // Turns what a container holds into its stored form, and back. That hides it from a casual look, not from
 // anybody who wants to know: no secret belongs here.

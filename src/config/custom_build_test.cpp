@@ -24,27 +24,23 @@ string_t container(uint32_t format, uint32_t count, std::initializer_list<record
 }
 
 TEST(custom_build, gives_its_blobs_and_fields) {
-    builtin_blobs_set(container(0,
-                                4,
-                                {{"custom_icon", "old"},
-                                 {"custom_overrides",
-                                  "no entry\nkl.features.install = t\r\n kl.custom_client_id = a\\\\b \n"
-                                  "kl.client_source=shop=1"},
-                                 {"", ""},
-                                 {"custom_icon", "new"}}));
+    builtin_blobs_set(container(
+        0,
+        4,
+        {{"custom_icon", "old"},
+         {"custom_overrides", "no entry\nkl.features.install = t\r\n kl.custom_client_id = a\\\\b \n"},
+         {"", ""},
+         {"custom_icon", "new"}}));
     EXPECT_TRUE(builtin_blobs_present());
     EXPECT_EQ(find_builtin_blob("custom_icon"), "new");
     EXPECT_EQ(find_builtin_blob(""), "");
     EXPECT_EQ(find_builtin_blob("custom"), std::nullopt);
     EXPECT_EQ(custom_client_id(), "a\\b");
-    EXPECT_EQ(custom_client_source(), "shop=1");
-    EXPECT_TRUE(custom_install_allowed());
 
     builtin_blobs_set({}); // the standard build
     EXPECT_FALSE(builtin_blobs_present());
     EXPECT_EQ(find_builtin_blob("custom_icon"), std::nullopt);
     EXPECT_EQ(custom_client_id(), "");
-    EXPECT_FALSE(custom_install_allowed());
 }
 
 TEST(custom_build, keeps_what_stands_in_front_of_damage) {

@@ -3,13 +3,12 @@
 namespace base {
 
 string_t window_title(const config_store_t& store) {
-    const auto title = store.read("kl.ui.window_title");
-    return title && !title->text.is_empty() ? title->text : product_display_name;
+    const string_t title = store.read_text("kl.ui.window_title");
+    return title.is_empty() ? product_display_name : title;
 }
 
 bool alias_is_full(const config_store_t& store) {
-    const auto alias = store.read("kl.vorlix.alias");
-    return alias && alias->text.find("@") != string_t::not_found;
+    return store.read_text("kl.vorlix.alias").find("@") != string_t::not_found;
 }
 
 string_t app_status_text(const translations_t& translations, result_t result) {

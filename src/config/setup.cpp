@@ -24,9 +24,8 @@ constexpr struct {
 };
 
 void apply_trace_level(const config_store_t& store) {
-    const auto stored = store.read("kl.trace.level");
     uint32_t level = 0;
-    if (stored && string_parse_uint32(stored->text, level) && level != 0) {
+    if (string_parse_uint32(store.read_text("kl.trace.level"), level) && level != 0) {
         log_write_l6(log_source, "trace level %u", level);
         log_set_threshold(level);
     }

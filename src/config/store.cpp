@@ -133,6 +133,11 @@ std::optional<config_value_t> config_store_t::read(char_view_t key, layer_id_t i
     return {};
 }
 
+string_t config_store_t::read_text(char_view_t key, layer_id_t id) const {
+    auto found = read(key, id);
+    return found ? std::move(found->text) : string_t();
+}
+
 std::optional<bool> config_store_t::read_bool(char_view_t key) const {
     const auto found = read(key);
     bool value = false;

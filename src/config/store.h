@@ -100,9 +100,11 @@ public:
     void set_layer_changed(callable_t<void(layer_id_t)> call);
 
     std::optional<config_value_t> read(char_view_t key, layer_id_t layer = layer_id_t::any) const;
+    string_t read_text(char_view_t key, layer_id_t layer = layer_id_t::any) const; // "" without one
     // Both give nothing, too, for a text that is none.
     std::optional<bool> read_bool(char_view_t key) const;
     std::optional<uint32_t> read_uint32(char_view_t key) const;
+    bool is_on(char_view_t key) const { return read_bool(key).value_or(false); }
     // "prefix.scope.name", or else "prefix.name". The layers' rank comes first: the general key of a higher
     // layer hides the scoped one of a lower layer.
     std::optional<config_value_t> read_scoped(char_view_t prefix, char_view_t scope, char_view_t name) const;

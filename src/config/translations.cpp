@@ -112,10 +112,7 @@ string_t ui_language_from_env() {
 }
 
 translations_t load_translations(config_store_t& store) {
-    const auto chosen = [&store] {
-        const auto value = store.read("kl.ui.lang");
-        return value ? value->text : string_t();
-    };
+    const auto chosen = [&store] { return store.read_text("kl.ui.lang"); };
     const auto is_automatic = store.read_bool("kl.ui.lang.auto");
     if (!is_automatic)
         log_write_l4(log_source, "kl.ui.lang.auto is neither true nor false, so it counts as true");

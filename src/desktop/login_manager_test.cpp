@@ -198,7 +198,7 @@ TEST(login_manager, chooses_who_is_at_the_screen) {
     computer_t computer(bus, true);
     bus_thread_t thread;
     follow_login_sessions(thread);
-    EXPECT_TRUE(has_login_manager());
+    EXPECT_TRUE(eventually(has_login_manager));
     EXPECT_EQ(active_login_session(), std::nullopt);
     int id = 1;
     for (const kind_t& kind : kinds) {
@@ -266,7 +266,7 @@ TEST(login_manager, may_be_stopped_killed_and_started_again) {
     bus_thread_t thread;
     follow_login_sessions(thread);
     const auto first = computer->at_screen();
-    ASSERT_EQ(active_login_session(), first);
+    ASSERT_TRUE(eventually([&] { return active_login_session() == first; }));
 
     std::atomic<bool> is_over = false;
     std::atomic<uint64_t> longest_ms = 0;
@@ -341,7 +341,7 @@ TEST(login_manager, is_replaced_by_the_own_user_where_there_is_none) {
     {
         bus_thread_t thread;
         follow_login_sessions(thread);
-        EXPECT_EQ(active_login_session(), own_login_session());
+        EXPECT_TRUE(eventually([&] { return active_login_session() == own_login_session(); }));
         EXPECT_EQ(active_login_session()->display, ":77");
         EXPECT_FALSE(has_login_manager());
     }

@@ -68,15 +68,14 @@ void block_map_t::mark_rect(const rect_t& rect) {
         std::fill(row(y) + left, row(y) + std::max(left, right), marked_byte);
 }
 
-bool block_map_t::merge(const block_map_t& other) {
+void block_map_t::merge(const block_map_t& other) {
     if (columns_ != other.columns_ || rows_ != other.rows_)
-        return false;
+        return;
     std::transform(marks_.begin(),
                    marks_.end(),
                    other.marks_.begin(),
                    marks_.begin(),
                    [](uint8_t a, uint8_t b) -> uint8_t { return a | b ? marked_byte : 0; });
-    return true;
 }
 
 // In their colours: the fourth byte of a pixel changes when a program draws the same again by other means.

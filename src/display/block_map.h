@@ -34,8 +34,8 @@ public:
     void fill();
     // Marks each tile that the rectangle touches or comes within 2 pixels of.
     void mark_rect(const rect_t& rect);
-    // Marks what the other has marked; false, and nothing done, where it has other columns or rows.
-    bool merge(const block_map_t& other);
+    // Marks what the other has marked. Where that has other columns or rows, nothing changes.
+    void merge(const block_map_t& other);
 
 private:
     extent_t size_;

@@ -52,8 +52,8 @@ TEST(block_map, merges_only_a_map_of_the_same_blocks) {
     map.row(0)[0] = 1;
     same.row(0)[2] = 1;
     other.fill();
-    EXPECT_TRUE(map.merge(same));
-    EXPECT_FALSE(map.merge(other));
+    map.merge(same);
+    map.merge(other);
     EXPECT_TRUE(map.row(0)[0] && !map.row(0)[1] && map.row(0)[2]);
 }
 

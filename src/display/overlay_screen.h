@@ -42,7 +42,6 @@ private:
     void remove(overlay_window_t& window);
 
     void on_selection(_XEvent& event);
-    void find_compositor();
     void on_windows(_XEvent& event);
     void look();
     std::vector<rect_t> find_clear_places() const;

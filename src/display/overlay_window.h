@@ -39,7 +39,6 @@ public:
     overlay_window_t& operator=(const overlay_window_t&) = delete;
 
     void show(bool on);
-    bool is_shown() const { return is_shown_; }
     void set_place(const rect_t& place); // on the X screen
     void move_to(point_t corner) { set_place({corner, place_.extent()}); }
     void set_shape(std::vector<rect_t> parts);

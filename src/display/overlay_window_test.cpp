@@ -59,7 +59,7 @@ TEST_F(overlay, covers_its_shape_above_all_and_takes_no_click) {
     desktop_.click(point_t{150, 150});
     EXPECT_EQ(later.clicks(), std::vector{(point_t{30, 30})});
 
-    x11_.send([this] { window_->move_to({300, 300}); });
+    x11_.send([this] { window_->set_place({{300, 300}, place.extent()}); });
     EXPECT_TRUE(becomes({350, 350}, "#FF0000"));
     EXPECT_TRUE(becomes({150, 150}, "#00FF00"));
 }

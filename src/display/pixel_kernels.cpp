@@ -17,35 +17,18 @@ struct rgb_t {
     int b;
 };
 
-// Little-endian words; a 5-bit 31 and a 6-bit 63 become 255.
 template <pixel_format_t format>
 rgb_t read_pixel(const uint8_t* p) {
-    if constexpr (format == pixel_format_t::x8r8g8b8)
-        return {p[2], p[1], p[0]};
-    if constexpr (format == pixel_format_t::x8b8g8r8)
-        return {p[0], p[1], p[2]};
-    const int word = p[0] | p[1] << 8;
-    const auto from_5_bits = [](int v) { return v << 3 | v >> 2; };
-    if constexpr (format == pixel_format_t::x1r5g5b5)
-        return {from_5_bits(word >> 10 & 31), from_5_bits(word >> 5 & 31), from_5_bits(word & 31)};
-    const int green = word >> 5 & 63;
-    return {from_5_bits(word >> 11), green << 2 | green >> 4, from_5_bits(word & 31)};
+    return format == pixel_format_t::x8r8g8b8 ? rgb_t{p[2], p[1], p[0]} : rgb_t{p[0], p[1], p[2]};
 }
 
 template <pixel_format_t format>
 void write_pixel(uint8_t* p, rgb_t c) {
     const auto limit = [](int v) { return std::clamp(v, 0, 255); };
     const int r = limit(c.r), g = limit(c.g), b = limit(c.b);
-    uint32_t word = 0;
-    if (format == pixel_format_t::x8r8g8b8)
-        word = static_cast<uint32_t>(r << 16 | g << 8 | b);
-    else if (format == pixel_format_t::x8b8g8r8)
-        word = static_cast<uint32_t>(b << 16 | g << 8 | r);
-    else if (format == pixel_format_t::x1r5g5b5)
-        word = static_cast<uint32_t>(r >> 3 << 10 | g >> 3 << 5 | b >> 3);
-    else
-        word = static_cast<uint32_t>(r >> 3 << 11 | g >> 2 << 5 | b >> 3);
-    std::memcpy(p, &word, bytes_per_pixel(format));
+    const auto word = static_cast<uint32_t>(format == pixel_format_t::x8r8g8b8 ? r << 16 | g << 8 | b
+                                                                               : b << 16 | g << 8 | r);
+    std::memcpy(p, &word, sizeof(word));
 }
 
 int expand(int code, sample_expansion_t by) {
@@ -120,10 +103,10 @@ void from_ycocg444(const uint8_t* luma, const uint16_t* cg, const uint16_t* co, 
 
 using enum pixel_format_t;
 constexpr pixel_kernels_t scalar_kernels = {
-    {to_ycocg420<x8r8g8b8>, to_ycocg420<x8b8g8r8>, to_ycocg420<x1r5g5b5>, to_ycocg420<r5g6b5>},
-    {to_ycocg444<x8r8g8b8>, to_ycocg444<x8b8g8r8>, to_ycocg444<x1r5g5b5>, to_ycocg444<r5g6b5>},
-    {from_ycocg420<x8r8g8b8>, from_ycocg420<x8b8g8r8>, from_ycocg420<x1r5g5b5>, from_ycocg420<r5g6b5>},
-    {from_ycocg444<x8r8g8b8>, from_ycocg444<x8b8g8r8>, from_ycocg444<x1r5g5b5>, from_ycocg444<r5g6b5>},
+    {to_ycocg420<x8r8g8b8>, to_ycocg420<x8b8g8r8>},
+    {to_ycocg444<x8r8g8b8>, to_ycocg444<x8b8g8r8>},
+    {from_ycocg420<x8r8g8b8>, from_ycocg420<x8b8g8r8>},
+    {from_ycocg444<x8r8g8b8>, from_ycocg444<x8b8g8r8>},
 };
 
 } // namespace

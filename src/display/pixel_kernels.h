@@ -34,19 +34,18 @@ using from_ycocg444_t = void (*)(const uint8_t* luma, const uint16_t* cg, const 
                                  sample_expansion_t luma_expansion, sample_expansion_t chroma_expansion,
                                  uint32_t count);
 
-// One kernel for each pixel format; none for R8G8B8 and undefined ones.
+// One kernel for each format of 4 bytes a pixel; none for others.
 template <class Kernel>
 class kernels_by_format_t {
 public:
-    constexpr kernels_by_format_t(Kernel x8r8g8b8, Kernel x8b8g8r8, Kernel x1r5g5b5, Kernel r5g6b5)
-        : kernels_{nullptr, x8r8g8b8, x8b8g8r8, nullptr, x1r5g5b5, r5g6b5} {}
+    constexpr kernels_by_format_t(Kernel x8r8g8b8, Kernel x8b8g8r8) : kernels_{nullptr, x8r8g8b8, x8b8g8r8} {}
     constexpr Kernel operator[](pixel_format_t format) const {
         const auto index = static_cast<uint32_t>(format);
         return index < kernels_.size() ? kernels_[index] : nullptr;
     }
 
 private:
-    std::array<Kernel, 6> kernels_;
+    std::array<Kernel, 3> kernels_;
 };
 
 struct pixel_kernels_t {

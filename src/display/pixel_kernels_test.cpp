@@ -90,7 +90,7 @@ std::vector<std::vector<uint8_t>> run_all(const pixel_kernels_t& kernels, pixel_
 
 TEST(pixel_kernels, faster_ones_equal_the_scalar_ones_in_every_format_width_and_alignment) {
     for (const level_t& level : faster_levels()) {
-        for (const pixel_format_t format : {x8r8g8b8, x8b8g8r8, x1r5g5b5, r5g6b5}) {
+        for (const pixel_format_t format : {x8r8g8b8, x8b8g8r8}) {
             for (const subsampling_t subsampling : {yuv420, yuv444}) {
                 for (uint32_t quality = 0; quality <= 9; ++quality) {
                     const pixel_mode_t mode(quality, subsampling);
@@ -108,7 +108,7 @@ TEST(pixel_kernels, faster_ones_equal_the_scalar_ones_in_every_format_width_and_
 }
 
 TEST(pixel_kernels, there_are_none_for_other_formats) {
-    for (const pixel_format_t format : {undefined, r8g8b8, pixel_format_t(6), pixel_format_t(~0u)}) {
+    for (const pixel_format_t format : {undefined, r8g8b8, r5g6b5, pixel_format_t(~0u)}) {
         EXPECT_EQ(pixel_kernels.to_ycocg420[format], nullptr);
         EXPECT_EQ(pixel_kernels.from_ycocg444[format], nullptr);
     }

@@ -123,48 +123,25 @@ struct rgb_t {
     s16_t b;
 };
 
-s16_t from_5_bits(u16_t v) {
-    return s16_t(v << 3 | v >> 2);
-}
-
 template <pixel_format_t format>
 rgb_t load_pixels(const uint8_t* p) {
-    if constexpr (bytes_per_pixel(format) == 4) {
-        const words_t words = load_words(p);
-        const s16_t low = pack_words(words.first & 255, words.second & 255);
-        const s16_t middle = pack_words(words.first >> 8 & 255, words.second >> 8 & 255);
-        const s16_t high = pack_words(words.first >> 16 & 255, words.second >> 16 & 255);
-        return format == pixel_format_t::x8r8g8b8 ? rgb_t{high, middle, low} : rgb_t{low, middle, high};
-    } else {
-        const auto words = load<u16_t>(p);
-        if constexpr (format == pixel_format_t::x1r5g5b5)
-            return {from_5_bits(words >> 10 & 31), from_5_bits(words >> 5 & 31), from_5_bits(words & 31)};
-        const u16_t green = words >> 5 & 63;
-        return {from_5_bits(words >> 11), s16_t(green << 2 | green >> 4), from_5_bits(words & 31)};
-    }
+    const words_t words = load_words(p);
+    const s16_t low = pack_words(words.first & 255, words.second & 255);
+    const s16_t middle = pack_words(words.first >> 8 & 255, words.second >> 8 & 255);
+    const s16_t high = pack_words(words.first >> 16 & 255, words.second >> 16 & 255);
+    return format == pixel_format_t::x8r8g8b8 ? rgb_t{high, middle, low} : rgb_t{low, middle, high};
 }
 
 template <pixel_format_t format>
 void store_pixels(uint8_t* p, rgb_t c) {
-    if constexpr (bytes_per_pixel(format) == 4) {
-        constexpr bool has_blue_first = format == pixel_format_t::x8r8g8b8;
-        const vector_t bytes_0_2 = has_blue_first ? clamp_to_bytes(c.b, c.r) : clamp_to_bytes(c.r, c.b);
-        const vector_t bytes_1_3 = clamp_to_bytes(c.g, s16_t());
-        const vector_t bytes_0_1 = KELVANE_VECTOR(unpacklo_epi8)(bytes_0_2, bytes_1_3);
-        const vector_t bytes_2_3 = KELVANE_VECTOR(unpackhi_epi8)(bytes_0_2, bytes_1_3);
-        store_words(p,
-                    KELVANE_VECTOR(unpacklo_epi16)(bytes_0_1, bytes_2_3),
-                    KELVANE_VECTOR(unpackhi_epi16)(bytes_0_1, bytes_2_3));
-    } else {
-        const vector_t red_green = clamp_to_bytes(c.r, c.g);
-        const u16_t r = u16_t(KELVANE_VECTOR(unpacklo_epi8)(red_green, vector_t()));
-        const u16_t g = u16_t(KELVANE_VECTOR(unpackhi_epi8)(red_green, vector_t()));
-        const u16_t b = u16_t(KELVANE_VECTOR(unpacklo_epi8)(clamp_to_bytes(c.b, c.b), vector_t()));
-        if constexpr (format == pixel_format_t::x1r5g5b5)
-            store(p, r >> 3 << 10 | g >> 3 << 5 | b >> 3);
-        else
-            store(p, r >> 3 << 11 | g >> 2 << 5 | b >> 3);
-    }
+    constexpr bool has_blue_first = format == pixel_format_t::x8r8g8b8;
+    const vector_t bytes_0_2 = has_blue_first ? clamp_to_bytes(c.b, c.r) : clamp_to_bytes(c.r, c.b);
+    const vector_t bytes_1_3 = clamp_to_bytes(c.g, s16_t());
+    const vector_t bytes_0_1 = KELVANE_VECTOR(unpacklo_epi8)(bytes_0_2, bytes_1_3);
+    const vector_t bytes_2_3 = KELVANE_VECTOR(unpackhi_epi8)(bytes_0_2, bytes_1_3);
+    store_words(p,
+                KELVANE_VECTOR(unpacklo_epi16)(bytes_0_1, bytes_2_3),
+                KELVANE_VECTOR(unpackhi_epi16)(bytes_0_1, bytes_2_3));
 }
 
 s16_t expand(u16_t codes, sample_expansion_t by) {
@@ -281,10 +258,10 @@ void from_ycocg444(const uint8_t* luma, const uint16_t* cg, const uint16_t* co, 
 
 using enum pixel_format_t;
 constexpr pixel_kernels_t wide_pixel_kernels = {
-    {to_ycocg420<x8r8g8b8>, to_ycocg420<x8b8g8r8>, to_ycocg420<x1r5g5b5>, to_ycocg420<r5g6b5>},
-    {to_ycocg444<x8r8g8b8>, to_ycocg444<x8b8g8r8>, to_ycocg444<x1r5g5b5>, to_ycocg444<r5g6b5>},
-    {from_ycocg420<x8r8g8b8>, from_ycocg420<x8b8g8r8>, from_ycocg420<x1r5g5b5>, from_ycocg420<r5g6b5>},
-    {from_ycocg444<x8r8g8b8>, from_ycocg444<x8b8g8r8>, from_ycocg444<x1r5g5b5>, from_ycocg444<r5g6b5>},
+    {to_ycocg420<x8r8g8b8>, to_ycocg420<x8b8g8r8>},
+    {to_ycocg444<x8r8g8b8>, to_ycocg444<x8b8g8r8>},
+    {from_ycocg420<x8r8g8b8>, from_ycocg420<x8b8g8r8>},
+    {from_ycocg444<x8r8g8b8>, from_ycocg444<x8b8g8r8>},
 };
 
 } // namespace

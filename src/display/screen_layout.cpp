@@ -161,28 +161,10 @@ static Atom old_modes_property(x_dispatcher_t& x11) {
 
 void undo_fit_mode(x_dispatcher_t& x11) {
     x11.send([&] {
-        Atom type = None;
-        int format = 0;
-        unsigned long count = 0, left = 0;
-        unsigned char* data = nullptr;
-        XGetWindowProperty(x11.display(),
-                           x11.root_window(),
-                           old_modes_property(x11),
-                           0,
-                           1000,
-                           True, // it is deleted
-                           XA_CARDINAL,
-                           &type,
-                           &format,
-                           &count,
-                           &left,
-                           &data);
-        if (!data)
-            return;
-        const auto* const modes = reinterpret_cast<const unsigned long*>(data); // as Xlib has 32 bits
-        for (unsigned long i = 0; format == 32 && i + 1 < count; i += 2)
+        const std::vector<unsigned long> modes =
+            x11.root_property(old_modes_property(x11), XA_CARDINAL, true);
+        for (size_t i = 0; i + 1 < modes.size(); i += 2)
             set_old_mode(x11, modes[i], modes[i + 1]);
-        XFree(data);
     });
 }
 

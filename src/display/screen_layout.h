@@ -31,7 +31,6 @@ public:
     explicit screen_layout_t(std::vector<monitor_t> monitors);
 
     const std::vector<monitor_t>& monitors() const { return monitors_; }
-    bool is_single() const { return monitors_.size() == 1; }
     const monitor_t& primary() const { return *find({}); }
     // An empty name means the primary monitor.
     const monitor_t* find(const string_t& name) const; // null where there is none

@@ -121,7 +121,7 @@ TEST(x_screen, is_one_monitor_where_none_is_known) {
     desktop.set_monitor("DUMMY0", "--off");
     x_dispatcher_t x11;
     const screen_layout_t layout = screen_t(x11).layout();
-    EXPECT_TRUE(layout.is_single());
+    EXPECT_EQ(layout.monitors().size(), 1u);
     EXPECT_EQ(layout.primary().name, "crtc_0");
     EXPECT_FALSE(layout.primary().rect.is_empty());
 }

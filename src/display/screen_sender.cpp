@@ -355,10 +355,6 @@ void screen_sender_t::set_layout(const screen_layout_t& layout) {
     });
 }
 
-void screen_sender_t::set_monitor(const string_t& name) {
-    worker_->want([&](auto& wanted) { wanted.monitor = name; });
-}
-
 bool screen_sender_t::choose_monitor(uint32_t index) {
     bool is_there = false;
     worker_->want([&](auto& wanted) {

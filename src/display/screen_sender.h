@@ -44,11 +44,10 @@ public:
     void set_enabled(bool on);
     void set_layout(const screen_layout_t& layout); // the viewer gets a list of the monitors
 
-    // The one that is sent: an empty name is the primary one. While a monitor is gone, the primary one is
-    // sent in its place.
-    void set_monitor(const string_t& name);
-    bool choose_monitor(uint32_t index); // of the list; false, and nothing changes, where there is none
-    monitor_t monitor() const;           // that is sent; without a name before the first layout
+    // The one that is sent, of the list; false, and nothing changes, where there is none. At first, and while
+    // the chosen one is gone, it is the primary one.
+    bool choose_monitor(uint32_t index);
+    monitor_t monitor() const; // that is sent; without a name before the first layout
 
     void set_line_full(bool on); // until it is free again, no frame is begun
     // The viewer has shown the frame: peer::stream_control_t::shown. Who does that late gets fewer frames.

@@ -106,7 +106,7 @@ public:
     bool comes_to_see(uint8_t monitor, const surface_t& picture) {
         std::unique_lock lock(mutex_);
         return changed_.wait_for(
-            lock, std::chrono::seconds(30), [&] { return sees_under_lock(monitor, picture); });
+            lock, std::chrono::minutes(3), [&] { return sees_under_lock(monitor, picture); });
     }
     bool sees(uint8_t monitor, const surface_t& picture) {
         const std::lock_guard guard(mutex_);

@@ -162,13 +162,11 @@ uint32_t take_blocks(const uint8_t* plane, plane_shape_t shape, uint16_t blocks,
     return static_cast<uint32_t>(to - out);
 }
 
-uint32_t put_blocks(const uint8_t* in, plane_shape_t shape, uint16_t blocks, uint8_t* plane) {
-    const uint8_t* from = in;
+void put_blocks(const uint8_t* from, plane_shape_t shape, uint16_t blocks, uint8_t* plane) {
     for_each_piece(shape, blocks, [&](uint32_t offset, uint32_t bytes) {
         std::memcpy(plane + offset, from, bytes);
         from += bytes;
     });
-    return static_cast<uint32_t>(from - in);
 }
 
 void pixels_to_planes(const surface_t& picture, uint32_t column, uint32_t row, const pixel_mode_t& mode,

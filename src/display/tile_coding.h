@@ -98,9 +98,9 @@ constexpr uint32_t chroma_size(subsampling_t subsampling) { // Cg, then Co
 }
 
 // The blocks of a plane as they travel: the first row of each block in a row of blocks, then the second ones,
-// and so on. Both return how many bytes that is.
+// and so on. take_blocks() returns how many bytes that is.
 uint32_t take_blocks(const uint8_t* plane, plane_shape_t shape, uint16_t blocks, uint8_t* out);
-uint32_t put_blocks(const uint8_t* in, plane_shape_t shape, uint16_t blocks, uint8_t* plane);
+void put_blocks(const uint8_t* in, plane_shape_t shape, uint16_t blocks, uint8_t* plane);
 
 // Between a tile of a picture and its samples. Beyond the picture's edge, its last pixels are repeated. The
 // picture has any format with kernels.

@@ -102,6 +102,29 @@ void x_dispatcher_t::remove_handler(int event_type, const void* bound_object) {
     });
 }
 
+std::vector<unsigned long> x_dispatcher_t::root_property(unsigned long name, unsigned long type,
+                                                         bool deletes) {
+    constexpr long most = 1 << 16;
+    std::vector<unsigned long> numbers;
+    send([&] {
+        Atom found = None;
+        int bits = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        XGetWindowProperty(
+            display_, root_window_, name, 0, most, deletes, type, &found, &bits, &count, &left, &data);
+        if (!data)
+            return;
+        const auto assign = [&](const auto* first) { numbers.assign(first, first + count); };
+        if (bits == 32) // which Xlib gives as longs
+            assign(reinterpret_cast<const unsigned long*>(data));
+        else if (bits == 16)
+            assign(reinterpret_cast<const uint16_t*>(data));
+        XFree(data);
+    });
+    return numbers;
+}
+
 void x_dispatcher_t::select_input(unsigned long window, long event_mask) {
     send([&] {
         XWindowAttributes attributes;

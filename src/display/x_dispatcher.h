@@ -41,6 +41,10 @@ public:
     void add_handler(int event_type, event_handler_t handler);
     void remove_handler(int event_type, const void* bound_object);
 
+    // The numbers in a property of the root window, by the atoms of its name and its type. None where there
+    // is no such property.
+    std::vector<unsigned long> root_property(unsigned long name, unsigned long type, bool deletes = false);
+
     // Have events sent, beside those that others have selected. Nobody can take his own back: the others'
     // would go with them.
     void select_input(unsigned long window, long event_mask);

@@ -59,29 +59,8 @@ Atom property_of(x_dispatcher_t& x11, RRCrtc crtc) {
 }
 
 std::vector<uint16_t> read_saved(x_dispatcher_t& x11, RRCrtc crtc) {
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    std::vector<uint16_t> values;
-    if (XGetWindowProperty(x11.display(),
-                           x11.root_window(),
-                           property_of(x11, crtc),
-                           0,
-                           1 << 16,
-                           False,
-                           XA_CARDINAL,
-                           &type,
-                           &format,
-                           &count,
-                           &left,
-                           &data) == Success &&
-        data) {
-        if (format == 16)
-            values.assign(reinterpret_cast<uint16_t*>(data), reinterpret_cast<uint16_t*>(data) + count);
-        XFree(data);
-    }
-    return values;
+    const std::vector<unsigned long> values = x11.root_property(property_of(x11, crtc), XA_CARDINAL);
+    return std::vector<uint16_t>(values.begin(), values.end());
 }
 
 bool is_dark(const std::vector<uint16_t>& values) {

@@ -44,10 +44,8 @@ blob_t local_identity_picture(const config_store_t& settings) {
 local::person_t local_identity(const config_store_t& settings) {
     local::person_t person;
     person.id = settings.read_uint32("kl.vorlix.id").value_or(0);
-    const auto alias = settings.read("kl.vorlix.alias");
-    if (alias && !alias->text.is_empty())
-        person.address = alias->text;
-    else if (person.id != 0)
+    person.address = settings.read_text("kl.vorlix.alias");
+    if (person.address.is_empty() && person.id != 0)
         person.address = string_format("%u", person.id);
     person.name = local_identity_name(settings);
     person.picture = local_identity_picture(settings);

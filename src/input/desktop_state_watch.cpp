@@ -5,9 +5,13 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/Xfixes.h>
 
-#include <algorithm>
-
 namespace app {
+
+namespace {
+
+constexpr int64_t interval_us = 1'000'000 / 120;
+
+} // namespace
 
 desktop_state_watch_t::desktop_state_watch_t(screen_t& screen, local_input_monitor_t& local_input)
     : screen_(screen), x11_(screen.x11()), local_input_(local_input) {
@@ -28,7 +32,7 @@ desktop_state_watch_t::desktop_state_watch_t(screen_t& screen, local_input_monit
         x11_.select_input(x11_.root_window(), PropertyChangeMask);
 
         x11_.watch_add(timer_, {this, &desktop_state_watch_t::look});
-        last_look_.set_elapsed(interval_us_);
+        last_look_.set_elapsed(interval_us);
     });
     layout_watch_ = std::make_unique<keyboard_layout_watch_t>(
         x11_, keyboard_layout_watch_t::keyboard_t::injected, [this](uint32_t number) {
@@ -71,10 +75,6 @@ void desktop_state_watch_t::request_notify() {
     });
 }
 
-void desktop_state_watch_t::set_rate(uint32_t per_second) {
-    x11_.send([&] { interval_us_ = 1'000'000 / std::clamp(per_second, 1u, 1000u); });
-}
-
 void desktop_state_watch_t::set_pointer_mode(pointer_mode_t mode) {
     x11_.send([&] {
         pointer_mode_ = mode;
@@ -108,7 +108,7 @@ void desktop_state_watch_t::look_soon(uint32_t changes) {
     changes_ |= changes;
     if (is_waiting_ || listeners_.empty())
         return;
-    const int64_t wait = interval_us_ - last_look_.elapsed();
+    const int64_t wait = interval_us - last_look_.elapsed();
     if (wait > 0) {
         is_waiting_ = true;
         timer_.schedule(static_cast<uint64_t>(wait));
@@ -166,27 +166,8 @@ void desktop_state_watch_t::find_pointer() {
 
 void desktop_state_watch_t::find_active_monitor() {
     Display* const display = x11_.display();
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    Window active = 0;
-    if (XGetWindowProperty(display,
-                           x11_.root_window(),
-                           active_window_atom_,
-                           0,
-                           1,
-                           False,
-                           XA_WINDOW,
-                           &type,
-                           &format,
-                           &count,
-                           &left,
-                           &data) == Success) {
-        if (count == 1 && format == 32)
-            active = *reinterpret_cast<const unsigned long*>(data);
-        XFree(data);
-    }
+    const std::vector<unsigned long> windows = x11_.root_property(active_window_atom_, XA_WINDOW);
+    const Window active = windows.empty() ? 0 : windows.front();
     XWindowAttributes attributes;
     int x = 0, y = 0;
     Window child = 0;

@@ -27,8 +27,8 @@ public:
     virtual void active_monitor_changed(const string_t& name) = 0; // the one with the active window
 };
 
-// Tells the viewers' sessions of it. X reports each change; then this looks, at most so often a second as
-// set_rate() says. On a still desktop nothing runs.
+// Tells the viewers' sessions of it. X reports each change; then this looks, at most 120 times a second. On a
+// still desktop nothing runs.
 //
 // All operations may be called on any thread, without a lock.
 class desktop_state_watch_t {
@@ -42,7 +42,6 @@ public:
     void remove_listener(desktop_state_listener_t& listener); // none of its calls runs any more
     void request_notify();                                    // all are told everything anew
 
-    void set_rate(uint32_t per_second); // 120 at first
     void set_pointer_mode(pointer_mode_t mode);
 
 private:
@@ -65,7 +64,6 @@ private:
 
     // Only "x11" touches what follows.
     std::vector<desktop_state_listener_t*> listeners_;
-    uint32_t interval_us_ = 1'000'000 / 120;
     pointer_mode_t pointer_mode_ = pointer_mode_t::never;
     std::unique_ptr<pointer_recorder_t> moves_; // while anybody is told of the pointer
     uint32_t changes_ = 0;                      // to be looked at

@@ -67,26 +67,22 @@ input_blocker_t::~input_blocker_t() {
     unblock();
 }
 
-bool input_blocker_t::block() {
+void input_blocker_t::block() {
     if (!available())
-        return false;
+        return;
     x11_.send([this] {
         if (block_count_++ == 0)
             apply();
     });
-    return true;
 }
 
-bool input_blocker_t::release() {
-    bool was_blocked = false;
-    x11_.send([&] {
-        was_blocked = block_count_ > 0;
+void input_blocker_t::release() {
+    x11_.send([this] {
         if (block_count_ == 1)
             unblock();
-        else if (was_blocked)
+        else if (block_count_ > 0)
             --block_count_;
     });
-    return was_blocked;
 }
 
 void input_blocker_t::unblock() {

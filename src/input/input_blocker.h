@@ -32,11 +32,11 @@ public:
     ~input_blocker_t(); // gives them back
 
     bool available() const { return x11_.xinput_opcode() >= 0; }
-    bool block();   // each needs one release(). False, and nothing happens, where it isn't available.
-    bool release(); // false when nobody has blocked anything
-    void unblock(); // however many have blocked them
+    void block(); // each needs one release(). Nothing happens where it isn't available.
+    void release();
 
 private:
+    void unblock(); // however many have blocked them
     void on_event(_XEvent& event);
     void apply();
     void set_blocked(uint32_t device, bool on);

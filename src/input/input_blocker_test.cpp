@@ -57,14 +57,14 @@ TEST_P(blocked_devices_t, do_nothing_until_the_last_viewer_gives_them_back) {
         x11, local_input, [&](const std::vector<uint32_t>& devices) { told.push_back(devices); }, GetParam());
     EXPECT_TRUE(mouse_moves());
     EXPECT_TRUE(keyboard_works());
-    EXPECT_FALSE(blocker.release());
+    blocker.release();
 
     for (int round = 0; round < 2; ++round) { // the second is as the first
         told.clear();
         keyboard_.key(50, true); // held all the way
-        EXPECT_TRUE(blocker.block());
-        EXPECT_TRUE(blocker.block());
-        EXPECT_TRUE(blocker.release());
+        blocker.block();
+        blocker.block();
+        blocker.release();
         EXPECT_FALSE(mouse_moves());
         EXPECT_FALSE(keyboard_works());
         x11.send([&] {
@@ -81,7 +81,7 @@ TEST_P(blocked_devices_t, do_nothing_until_the_last_viewer_gives_them_back) {
         EXPECT_TRUE(eventually([&] { return !mouse_moves() && !keyboard_works(); }));
 
         keyboard_.key(50, false);
-        EXPECT_TRUE(blocker.release());
+        blocker.release();
         EXPECT_TRUE(eventually([&] { return mouse_moves() && keyboard_works(); }));
         EXPECT_EQ(keys_down(desktop_), std::vector<int>());
         x11.send([&] {

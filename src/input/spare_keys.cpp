@@ -36,31 +36,13 @@ static void set_symbols(x_dispatcher_t& x11, uint8_t keycode, uint32_t keysym) {
 // What stands on the keycodes is kept at the root window as well, as pairs of keycode and keysym.
 spare_keys_t::spare_keys_t(x_dispatcher_t& x11)
     : x11_(x11), property_(XInternAtom(x11.display(), "_KELVANE_SPARE_KEYS", False)) {
-    Atom type = 0;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    if (XGetWindowProperty(x11_.display(),
-                           x11_.root_window(),
-                           property_,
-                           0,
-                           512,
-                           True,
-                           XA_CARDINAL,
-                           &type,
-                           &format,
-                           &count,
-                           &left,
-                           &data) != Success)
-        return;
-    const auto* const pairs = reinterpret_cast<const unsigned long*>(data);
-    for (unsigned long i = 0; format == 32 && i + 1 < count; i += 2) {
+    const std::vector<unsigned long> pairs = x11_.root_property(property_, XA_CARDINAL, true);
+    for (size_t i = 0; i + 1 < pairs.size(); i += 2) {
         const auto keycode = static_cast<uint8_t>(pairs[i]);
         if (keycode >= 8 && pairs[i + 1] &&
             XkbKeycodeToKeysym(x11_.display(), keycode, 0, 0) == pairs[i + 1]) // else it has a new use
             set_symbols(x11_, keycode, 0);
     }
-    XFree(data);
     XSync(x11_.display(), False);
 }
 

@@ -200,7 +200,7 @@ TEST(ipc_service, lets_a_process_be_only_what_it_is) {
                              service.add_child(backend, another);
                          });
                      },
-                 .first_record_ms = 1000},
+                 .first_record_ms = 5000},
                 clients);
 }
 

@@ -9,14 +9,7 @@
 namespace app {
 
 // The way from a process to its service, which outlives that: after an update or a fall, another one takes
-// its place, and knows nothing.
-//
-//   class books_t {
-//       books_t(lasting_sender_t& service) : service_(service) {
-//           service_.add_handler(record_handler<ipc::books_t>(this, &books_t::on_books));
-//           service_.on_service(this, [this] { ask(); });      // now, if there is one, and after each change
-//       }
-//       ~books_t() { service_.forget(this); service_.remove_handler(ipc::books_t::packet_info.type); }
+// its place, and knows nothing. Most objects hear it through a service_port_t.
 //
 // Any thread may use it. Handlers run as those of an ipc_channel_t.
 class lasting_sender_t final : public packet_sender_t {
@@ -26,6 +19,7 @@ public:
     void add_handler(record_handler_t handler) override;
     void remove_handler(uint8_t type) override;
 
+    // Calls now, if there is one, and after each change.
     void on_service(const void* owner, callable_t<void()> call);
     void forget(const void* owner); // when it returns, its call isn't running any more
 

@@ -15,7 +15,7 @@ struct computer_t {
     computer_t(const std::string& settings, long begin_s, long end_s)
         : computer(folder,
                    settings + "kl.vorlix.listen_port=" + std::to_string(test_listener_t().port) + "\n"),
-          node(computer.store, make_identity(begin_s, end_s), computer.found_proxies) {
+          node(computer.store, make_identity(begin_s, end_s)) {
         node.start();
     }
     static ref_ptr<identity_t> make_identity(long begin_s, long end_s) {

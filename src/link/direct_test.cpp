@@ -197,7 +197,7 @@ TEST(node, listens_at_the_first_free_port) {
 
         bob.node.suspend();
         EXPECT_EQ(next_port(), 0);
-        bob.node.resume();
+        bob.node.start();
         EXPECT_GT(next_port(), taken);
     });
 }

@@ -119,9 +119,8 @@ void lines_t::call_t::refuse(result_t result) const {
     direct ? direct->answer(request, result) : relay->answer(*offer, result);
 }
 
-lines_t::lines_t(config_store_t& store, proxy_search_t& found_proxies, callable_t<bool(uint32_t)> on_call)
-    : store_(store), found_proxies_(found_proxies), on_call_(std::move(on_call)),
-      direct_(store, layer_id_t::none, "kl.vorlix.direct"),
+lines_t::lines_t(config_store_t& store, callable_t<bool(uint32_t)> on_call)
+    : store_(store), on_call_(std::move(on_call)), direct_(store, layer_id_t::none, "kl.vorlix.direct"),
       relay_only_(store, layer_id_t::none, "kl.vorlix.relay_only"),
       keepalive_(store, layer_id_t::none, "kl.vorlix.keepalive"),
       listen_socket_(store, layer_id_t::none, "kl.vorlix.listen_socket") {
@@ -130,7 +129,7 @@ lines_t::lines_t(config_store_t& store, proxy_search_t& found_proxies, callable_
 
 void lines_t::open(ref_ptr<identity_t> identity) {
     identity_ = std::move(identity);
-    client_ = make_ref<vorlix_client>(store_, identity_, receivers, found_proxies_);
+    client_ = make_ref<vorlix_client>(store_, identity_, receivers);
     own_relay_ = make_ref<relay_route_t>(*this, client_, [this] { return is_proxied(client_->status()); });
     client_->start();
 }
@@ -225,10 +224,10 @@ ref_ptr<relay_route_t> lines_t::to_relay(const endpoint_t& relay) {
     if (!relay.is_set() || (greeting && endpoint_t(greeting->relay).to_string() == name))
         return own_relay_;
     for (const auto& entry : relays_) {
-        if (entry.address.to_string() == name && !is_over(*entry.route->client()))
+        if (entry.address.to_string() == name && is_alive(*entry.route->client()))
             return entry.route;
     }
-    relay_connector_t connector(store_, identity_, found_proxies_);
+    relay_connector_t connector(store_, identity_);
     connector.prefer_method(client_->status().current_method);
     const auto client = make_ref<other_relay_t>(receivers, connector, relay);
     const auto route = make_ref<relay_route_t>(

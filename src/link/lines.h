@@ -44,7 +44,7 @@ public:
         ref_ptr<race_t> race = {};
     };
 
-    lines_t(config_store_t& store, proxy_search_t& found_proxies, callable_t<bool(uint32_t)> on_call);
+    lines_t(config_store_t& store, callable_t<bool(uint32_t)> on_call);
     ~lines_t() { close(); }
     lines_t(const lines_t&) = delete;
     lines_t& operator=(const lines_t&) = delete;
@@ -117,7 +117,6 @@ private:
     log_source_t log_{"lines"};
     config_store_t& store_;
     ref_ptr<identity_t> identity_;
-    proxy_search_t& found_proxies_;
     const callable_t<bool(uint32_t)> on_call_;
     setting_t<bool> direct_;
     setting_t<bool> relay_only_;

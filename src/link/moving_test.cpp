@@ -38,8 +38,8 @@ protected:
             alice.node.suspend();
             bob.node.suspend();
             start_relay();
-            alice.node.resume();
-            bob.node.resume();
+            alice.node.start();
+            bob.node.start();
         }
 
         const scratch_dir_t folder;
@@ -262,7 +262,7 @@ TEST_F(moving_connection, stands_when_two_computers_call_each_other_at_once) {
             connections.clear();
             if (round % 2 == 0) {
                 world.alice.node.suspend();
-                world.alice.node.resume();
+                world.alice.node.start();
             }
         }
     });

@@ -17,10 +17,9 @@ constexpr uint32_t farewell_time = 1000; // ms
 
 } // namespace
 
-vorlix_node::vorlix_node(config_store_t& store, ref_ptr<identity_t> identity, proxy_search_t& found_proxies)
+vorlix_node::vorlix_node(config_store_t& store, ref_ptr<identity_t> identity)
     : identity_(std::move(identity)),
-      lines_(
-          std::make_unique<lines_t>(store, found_proxies, [this](uint32_t call) { return on_call(call); })),
+      lines_(std::make_unique<lines_t>(store, [this](uint32_t call) { return on_call(call); })),
       fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(), [this] { run(); })),
       // Observers run on any thread.
       listen_port_(store, layer_id_t::none, "kl.vorlix.listen_port",
@@ -42,14 +41,8 @@ void vorlix_node::run() {
 }
 
 void vorlix_node::start() {
-    resume();
-}
-
-void vorlix_node::resume(ref_ptr<identity_t> identity) {
     if (lines_->is_open())
         return;
-    if (identity)
-        identity_ = std::move(identity);
     lines_->open(identity_);
     listen();
 }

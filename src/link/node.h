@@ -7,7 +7,6 @@
 #include "actor/fiber.h"
 #include "config/setting.h"
 #include "link/connection.h"
-#include "net/proxy_search.h"
 #include "relay/identity.h"
 #include "relay/vorlix_client.h"
 
@@ -19,7 +18,7 @@ class listener_t;
 // This computer in the network: its line to the relay, those to other computers, and the port at which they
 // call it. There is one for the whole service, and all that use it run on its thread.
 //
-//   vorlix_node node(store, identity, found_proxies);
+//   vorlix_node node(store, identity);
 //   node.start();
 //   node.take_calls();
 //   while (const auto message = fiber_receive()) {
@@ -37,10 +36,11 @@ public:
     FIBER_NOTICE(call_msg_t, (uint32_t, call), (remote_t, caller));
     FIBER_NOTICE(port_msg_t, (uint16_t, port)); // as listen_port() gives it
 
-    vorlix_node(config_store_t& store, ref_ptr<identity_t> identity, proxy_search_t& found_proxies);
+    vorlix_node(config_store_t& store, ref_ptr<identity_t> identity);
     ~vorlix_node(); // waits until all lines have ended, and first, for a second, until all has left
 
-    void start(); // the line to the relay, and the listener where the settings allow it
+    void start();   // the line to the relay, and the listener where the settings allow it
+    void suspend(); // until the next start: all sessions end, and the listener refuses everybody
 
     // The calling fiber gets all calls from now on, and nobody else. Without it they are refused, and so is
     // one that isn't accepted within a minute.
@@ -52,11 +52,7 @@ public:
     void add_port_observer(ref_ptr<fiber::fiber_t> fiber);
     void remove_port_observer(const fiber::fiber_t& fiber);
 
-    const ref_ptr<vorlix_client>& client() const; // to the relay; another one after an identity has changed
-
-    // While it is suspended, there are no lines: all sessions end, and the listener refuses everybody.
-    void suspend();
-    void resume(ref_ptr<identity_t> identity = {}); // nothing when it runs; with a new identity, if given
+    const ref_ptr<vorlix_client>& client() const; // to the relay; each start makes another one
 
     lines_t& lines() { return *lines_; } // for this layer
 
@@ -66,7 +62,7 @@ private:
     void on_port(uint16_t port);
     bool on_call(uint32_t call);
 
-    ref_ptr<identity_t> identity_;
+    const ref_ptr<identity_t> identity_;
     const std::unique_ptr<lines_t> lines_;
     std::unique_ptr<listener_t> listener_;
     ref_ptr<fiber::fiber_t> call_taker_;

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
+#include "link/lines.h"
 #include "link/test_node.h"
 #include "link/test_traffic.h"
+#include "net/test_network.h"
 #include "relay/test_relay.h"
 
 namespace vorlix {
@@ -152,6 +156,30 @@ TEST(relayed_connection, goes_through_the_relay_where_the_other_computer_is) {
         talker_t a(caller, 50), b(called, 50);
         EXPECT_TRUE(talk({&a, &b}));
         EXPECT_TRUE(a.is_complete() && b.is_complete());
+    });
+}
+
+// After a change of the network, the old one still counts as connected for a while.
+TEST(relayed_connection, finds_a_new_line_to_that_relay_where_the_old_one_leads_nowhere) {
+    run_in_network("127.0.0.1", "", [] {
+        run_in_fiber([] {
+            const scratch_dir_t folder;
+            const relay_process_t relay(folder / "relay", {"127.0.0.1:6568", "127.0.0.1:6569"});
+            test_node_t alice(relay.settings()); // comes to the first
+            ASSERT_TRUE(comes_online(alice.node));
+            const endpoint_t second("127.0.0.1:6569");
+            const auto old = alice.node.lines().to_relay(second);
+            packet_client_t& line = *old->client();
+            ASSERT_TRUE(comes_true([&] { return line.state() == packet_client_t::state_t::connected; }));
+            const std::string cut =
+                "nft 'table ip cut { chain in { type filter hook input priority 0; tcp dport " +
+                std::to_string(line.local_endpoint().first_port()) + " drop; }; }'";
+            ASSERT_EQ(std::system(cut.c_str()), 0);
+            EXPECT_EQ(line.send_packet(word_pair_packet_t()), result_success);
+            ASSERT_TRUE(comes_true([&] { return line.is_silent(); }));
+            EXPECT_FALSE(alice.node.lines().to_relay(second) == old);
+            EXPECT_EQ(std::system("nft delete table ip cut"), 0); // or the old line's end would take long
+        });
     });
 }
 

@@ -16,7 +16,7 @@ struct test_node_t {
     explicit test_node_t(const std::string& settings = {})
         : computer(folder,
                    "kl.vorlix.listen_port=" + std::to_string(test_listener_t().port) + "\n" + settings),
-          node(computer.store, identity_setup(computer.store, computer.disk), computer.found_proxies) {
+          node(computer.store, identity_setup(computer.store, computer.disk)) {
         node.start();
         EXPECT_TRUE(comes_true([this] {
             return node.listen_port() != 0 || computer.setting("kl.vorlix.listen_socket") == "0";

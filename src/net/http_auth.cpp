@@ -160,16 +160,4 @@ result_t http_auth_t::header(char_view_t name, char_view_t method, char_view_t u
     return result_success;
 }
 
-const char* http_auth_t::scheme_name() const {
-    switch (scheme_) {
-    case scheme_t::basic:
-        return "Basic";
-    case scheme_t::digest:
-        return "Digest";
-    case scheme_t::none:
-        break;
-    }
-    return "[none]";
-}
-
 } // namespace vorlix

@@ -47,8 +47,6 @@ public:
     result_t header(char_view_t name, char_view_t method, char_view_t uri, std::span<const uint8_t> body,
                     string_t& line);
 
-    const char* scheme_name() const; // "Basic", "Digest" or "[none]"
-
 private:
     enum class scheme_t { none, basic, digest };
 

@@ -65,18 +65,15 @@ TEST(http_digest, gives_the_published_responses) {
 //
 TEST(http_auth, writes_the_header_that_the_challenge_asks_for) {
     const struct {
-        const char *challenges, *scheme, *line;
+        const char *challenges, *line;
     } cases[] = {
         {R"(NTLM, Digest realm="r", nonce="n", Basic realm="r")",
-         "Basic",
          "Proxy-Authorization: Basic ZG9tXHVzZXI6c2VjcmV0\r\n"},
         {R"(Digest realm="r \"s\"", nonce="n", qop="auth-int,auth", opaque="o", algorithm=md5-SESS)",
-         "Digest",
          R"(Proxy-Authorization: Digest username="dom\\\\user",realm="r \\"s\\"",nonce="n",uri="host:443",)"
          R"(qop=auth,response="[0-9a-f]+",nc=00000001,cnonce="[0-9a-f]+",algorithm=MD5-sess,opaque="o")"
          "\r\n"},
         {R"(Digest nonce="n")",
-         "Digest",
          R"(Proxy-Authorization: Digest username="dom\\\\user",realm="",nonce="n",uri="host:443",)"
          R"(response="[0-9a-f]+",algorithm=MD5)"
          "\r\n"},
@@ -85,9 +82,7 @@ TEST(http_auth, writes_the_header_that_the_challenge_asks_for) {
         SCOPED_TRACE(c.challenges);
         http_auth_t auth;
         auth.set_credentials("dom\\user", protected_blob_t(bytes_of({"secret\0", 7}))); // with its NUL
-        EXPECT_STREQ(auth.scheme_name(), "[none]");
         EXPECT_EQ(auth.choose(asking_for(c.challenges)), result_success);
-        EXPECT_STREQ(auth.scheme_name(), c.scheme);
         string_t line;
         EXPECT_EQ(auth.header("Proxy-Authorization", "CONNECT", "host:443", {}, line), result_success);
         EXPECT_THAT(std::string(line), MatchesRegex(c.line));
@@ -108,7 +103,6 @@ TEST(http_auth, refuses_what_it_cannot_answer) {
         SCOPED_TRACE(c.challenges);
         http_auth_t auth;
         EXPECT_EQ(auth.choose(asking_for(c.challenges)), c.result);
-        EXPECT_STREQ(auth.scheme_name(), "[none]");
     }
 }
 

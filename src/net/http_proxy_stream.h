@@ -17,8 +17,6 @@ public:
     result_t connect(const string_t& host, uint16_t port, const string_t& user,
                      const protected_blob_t& password, deadline_t deadline);
 
-    const char* auth_scheme_name() const { return auth_.scheme_name(); } // of the login
-
 private:
     result_t open_tunnel(const string_t& host, uint16_t port, deadline_t deadline);
     result_t answer_challenge(const http_response_t& response, const string_t& target, string_t& login,

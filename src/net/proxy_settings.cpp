@@ -1,7 +1,7 @@
 #include "net/proxy_settings.h"
 
 #include <algorithm>
-#include <iterator>
+#include <cstdlib>
 
 #include "base/text/parse.h"
 #include "config/setting.h"
@@ -12,7 +12,6 @@ namespace {
 
 enum mode_t : uint32_t { no_proxy, automatic, manual };
 enum type_t : uint32_t { http, socks };
-constexpr const char* kinds[] = {"https", "socks"}; // by type
 
 protected_blob_t load_password(const config_store_t& store) {
     if (auto plain = store.read("kl.vorlix.proxy.pass_plain"); plain && !plain->text.is_empty()) {
@@ -30,58 +29,55 @@ protected_blob_t load_password(const config_store_t& store) {
 } // namespace
 
 void proxy_settings_t::load(const config_store_t& store) {
-    const auto text = [&](const char* key) {
-        const auto found = store.read(key);
-        return found ? found->text : string_t();
-    };
     uint32_t mode = 0;
     uint32_t type = 0;
-    string_parse_uint32(text("kl.vorlix.proxy.mode"), mode);
-    string_parse_uint32(text("kl.vorlix.proxy.type"), type);
+    string_parse_uint32(store.read_text("kl.vorlix.proxy.mode"), mode);
+    string_parse_uint32(store.read_text("kl.vorlix.proxy.type"), type);
 
     if (mode <= manual) { // else they stay as they are
-        configured = {};
-        search = mode == automatic;
+        proxy = {};
         mandatory = mode == manual && store.read_bool("kl.vorlix.proxy.mandatory").value_or(false);
     }
-    if (mode == manual) {
-        configured.kind = type < std::size(kinds) ? kinds[type] : "";
-        configured.host = text("kl.vorlix.proxy.addr");
-        string_parse_uint16(text("kl.vorlix.proxy.port"), configured.port);
-        configured.source = "config";
+    if (mode == automatic)
+        http_proxy_parse(string_t(std::getenv("http_proxy")), proxy);
+    if (mode == manual && type <= socks) {
+        proxy_address_t named{type == socks, store.read_text("kl.vorlix.proxy.addr")};
+        string_parse_uint16(store.read_text("kl.vorlix.proxy.port"), named.port);
+        if (!named.host.is_empty() && named.port != 0)
+            proxy = named;
     }
 
     const bool has_login = store.read_bool("kl.vorlix.proxy.auth").value_or(false);
-    user = has_login ? text("kl.vorlix.proxy.user") : string_t();
+    user = has_login ? store.read_text("kl.vorlix.proxy.user") : string_t();
     password = has_login ? load_password(store) : protected_blob_t();
 }
 
-proxy_address_t proxy_settings_t::http_proxy(const proxy_search_t& found) const {
-    if (configured.is_valid() && configured.kind == kinds[http])
-        return configured;
-    return search ? found.http() : proxy_address_t();
-}
-
-proxy_address_t proxy_settings_t::socks_proxy(const proxy_search_t& found) const {
-    if (configured.is_valid() && configured.kind == kinds[socks])
-        return configured;
-    return search ? found.socks() : proxy_address_t();
-}
-
-array_t<proxy_address_t> proxy_settings_t::in_play(const proxy_search_t& found) const {
-    if (configured.is_valid())
-        return {configured};
-    array_t<proxy_address_t> proxies;
-    for (const proxy_address_t& proxy : {found.http(), found.socks()}) {
-        if (proxy.is_valid())
-            proxies.push(proxy);
-    }
-    return proxies;
-}
-
 bool operator==(const proxy_settings_t& a, const proxy_settings_t& b) {
-    return a.configured == b.configured && a.search == b.search && a.mandatory == b.mandatory &&
-           a.user == b.user && std::ranges::equal(a.password.bytes(), b.password.bytes());
+    return a.proxy == b.proxy && a.mandatory == b.mandatory && a.user == b.user &&
+           std::ranges::equal(a.password.bytes(), b.password.bytes());
+}
+
+bool http_proxy_parse(char_view_t text, proxy_address_t& out) {
+    constexpr char_view_t scheme = "http://";
+    if (!text.starts_with(scheme))
+        return false;
+    text.remove_prefix(scheme.size());
+    text = text.substr(0, text.find('/'));
+
+    const size_t login_end = text.rfind('@');
+    if (login_end == text.npos || text.find(':') > login_end)
+        return false;
+    const char_view_t server = text.substr(login_end + 1);
+    const size_t colon = server.find(':');
+    const char_view_t host = server.substr(0, colon);
+    if (host.empty())
+        return false;
+
+    uint16_t port = 0;
+    if (colon != server.npos)
+        string_parse_uint16(server.substr(colon + 1), port);
+    out = {.is_socks = false, .host = host, .port = port ? port : uint16_t{8080}};
+    return true;
 }
 
 } // namespace vorlix

@@ -1,30 +1,36 @@
 #pragma once
 
+#include <cstdint>
+
 #include "base/bytes/protected_blob.h"
-#include "base/containers/array.h"
+#include "base/names.h"
 #include "config/store.h"
-#include "net/proxy_address.h"
-#include "net/proxy_search.h"
 
 namespace vorlix {
 
-// The settings under "kl.vorlix.proxy.", and the proxy that they lead to.
+struct proxy_address_t {
+    bool is_socks = false; // else it is an HTTP proxy
+    string_t host;         // empty for no proxy
+    uint16_t port = 0;
+
+    friend bool operator==(const proxy_address_t&, const proxy_address_t&) = default;
+};
+
+// The settings under "kl.vorlix.proxy.", and the proxy that they lead to: one that they name, or that of the
+// environment.
 struct proxy_settings_t {
-    proxy_address_t configured;
-    bool search = false;    // without a configured one, take what the search has found
+    proxy_address_t proxy;
     bool mandatory = false; // never connect without a proxy
     string_t user;          // empty, and no password, where there is no login
     protected_blob_t password;
 
     void load(const config_store_t& store);
 
-    // Each may be no proxy.
-    proxy_address_t http_proxy(const proxy_search_t& found) const;
-    proxy_address_t socks_proxy(const proxy_search_t& found) const;
-
-    array_t<proxy_address_t> in_play(const proxy_search_t& found) const; // to show them to the user
-
     friend bool operator==(const proxy_settings_t& a, const proxy_settings_t& b);
 };
+
+// Reads "http://user:password@host:port", as the variable "http_proxy" has it. Without a port that makes
+// sense it is 8080; without a host, or a login, the result is false and the output as it was.
+bool http_proxy_parse(char_view_t text, proxy_address_t& out);
 
 } // namespace vorlix

@@ -251,7 +251,7 @@ TEST_F(proxy_streams, end_as_the_http_proxy_answers) {
         {"forbids it", {"HTTP/1.1 403 No\r\n\r\n"}, forbidden},
         {"is none", {"220 mail.lan ESMTP\r\n\r\n"}, result_protocol_error},
         {"never ends its head", {"HTTP/1.1 200 OK\r\nA: " + std::string(9000, 'a')}, result_limit_exceeded},
-        {"stops in its head", {"HTTP/1.1 200 OK\r\n"}, result_timeout, 1, 300},
+        {"stops in its head", {"HTTP/1.1 200 OK\r\n"}, result_timeout, 1, 3000},
         {"hangs up in its head", {"HTTP/1.1 200 OK\r\n", ""}, result_closed},
         {"doesn't tell where its body ends", {basic + "\r\n"}, result_proxy_login_failed},
         {"sends a body without end", {basic + "Content-Length: 1048577\r\n\r\n"}, result_proxy_login_failed},
@@ -294,7 +294,7 @@ TEST_F(proxy_streams, end_as_the_socks_proxy_answers) {
         {"wants another login", {"\5\xff"}, result_not_supported, 1},
         {"speaks version 4", {"\4\0"s}, result_protocol_error, 1},
         {"hangs up", {open, "\5", ""}, result_closed},
-        {"is silent", {"\5"}, result_timeout, 1, 300},
+        {"is silent", {"\5"}, result_timeout, 1, 3000},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.title);

@@ -23,18 +23,4 @@ result_t relay_status_t::proxy_login_state() const {
     return vorlix_success;
 }
 
-void relay_status_t::fields(record_io_t& io) {
-    io.u32(state).boolean(proxy_search_pending).string(step, text).u32(waits);
-    io.list(methods).list(targets).list(proxies).list(attempts);
-    io.result(last_result).string(current_method, current_target).record(current_proxy);
-    io.string(proxy_authentication, tls_description);
-
-    if (io.reader()) {
-        list_t<attempt_t> received;
-        received.swap(attempts);
-        for (const attempt_t& attempt : received)
-            note_attempt(attempt.method, attempt.result);
-    }
-}
-
 } // namespace vorlix

@@ -3,11 +3,10 @@
 #include <cstdint>
 
 #include "base/bytes/record_io.h"
-#include "base/containers/array.h"
 #include "base/containers/list.h"
-#include "base/containers/string_lists.h"
 #include "base/errors/result.h"
-#include "net/proxy_address.h"
+#include "base/names.h"
+#include "base/text/string.h"
 
 namespace vorlix {
 
@@ -24,20 +23,10 @@ struct relay_status_t {
     };
 
     relay_state_t state = relay_state_t::idle;
-    bool proxy_search_pending = false;
-    string_t step; // the name of the current step, and its text for the user
-    string_t text;
-    uint32_t waits = 0;     // pauses between passes so far
-    string_array_t methods; // in the order of their trial
-    string_array_t targets;
-    array_t<proxy_address_t> proxies;
+    uint32_t waits = 0;         // pauses between passes so far
     list_t<attempt_t> attempts; // the last result of each method, in the order of their first trial
     result_t last_result;
     string_t current_method;
-    string_t current_target;
-    proxy_address_t current_proxy;
-    string_t proxy_authentication; // the scheme
-    string_t tls_description;
 
     void note_attempt(const string_t& method, result_t result);
 
@@ -45,7 +34,9 @@ struct relay_status_t {
     // vorlix_success.
     result_t proxy_login_state() const;
 
-    void fields(record_io_t& io);
+    void fields(record_io_t& io) {
+        io.u32(state, waits).list(attempts).result(last_result).string(current_method);
+    }
     friend bool operator==(const relay_status_t&, const relay_status_t&) = default;
 };
 

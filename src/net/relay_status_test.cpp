@@ -20,32 +20,22 @@ relay_status_t copy_over_the_wire(const relay_status_t& status) {
 }
 
 TEST(relay_status, arrives_as_it_was_sent) {
-    const proxy_address_t proxy{"https", "proxy.lan", 8080, "config"};
     relay_status_t status;
     status.state = relay_state_t::connecting;
-    status.proxy_search_pending = true;
-    status.step = "connect";
-    status.text = "Trying to connect to proxy proxy.lan:8080.";
     status.waits = 2;
-    status.methods = {"connect_proxy_443", "direct_443"};
-    status.targets = {"relay.lan"};
-    status.proxies = {proxy};
     status.note_attempt("connect_proxy_443", result_timeout);
     status.note_attempt("direct_443", {result_category_t::posix, 111});
     status.last_result = vorlix_unknown;
     status.current_method = "direct_443";
-    status.current_target = "relay.lan";
-    status.current_proxy = proxy;
-    status.proxy_authentication = "Basic";
-    status.tls_description = "AES256";
     EXPECT_EQ(copy_over_the_wire(status), status);
 }
 
 TEST(relay_status, keeps_the_last_result_of_each_method) {
-    relay_status_t sent;
-    sent.attempts = {{"a", result_timeout}, {"b", result_closed}, {"a", result_success}};
-    const relay_status_t received = copy_over_the_wire(sent);
-    EXPECT_EQ(received.attempts,
+    relay_status_t status;
+    status.note_attempt("a", result_timeout);
+    status.note_attempt("b", result_closed);
+    status.note_attempt("a", result_success);
+    EXPECT_EQ(status.attempts,
               (list_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
 }
 

@@ -181,11 +181,6 @@ TEST(tcp_socket, sends_one_notice_for_all_requests_until_it_is_ready) {
 
 TEST(tcp_socket, tells_why_it_cannot_connect) {
     run_in_fiber([] {
-        uint16_t closed_port = 0;
-        {
-            const test_listener_t listener;
-            closed_port = listener.port;
-        }
         const silent_server_t silent;
         const struct {
             const char* why;
@@ -194,7 +189,7 @@ TEST(tcp_socket, tells_why_it_cannot_connect) {
             uint32_t time;
             result_t result;
         } cases[] = {
-            {"refused", loopback, closed_port, enough_time, refused},
+            {"refused", loopback, 1, enough_time, refused},
             {"unreachable", ipv4_t(224, 0, 0, 1), 80, 0, {result_category_t::posix, ENETUNREACH}},
             {"no answer", loopback, silent.port(), 50, result_timeout},
             {"no address", ipv4_t(), 80, 0, result_invalid_address},
@@ -276,7 +271,8 @@ TEST(tcp_socket, falls_back_to_the_other_address_and_returns_there) {
         ASSERT_TRUE(server->local_address(address, port));
 
         const auto socket = make_ref<tcp_socket_t>();
-        ASSERT_EQ(socket->connect(loopback, here, port, enough_time), result_success);
+        constexpr ipv4_t nobody(127, 0, 0, 9); // other tests may have that port of the usual address
+        ASSERT_EQ(socket->connect(nobody, here, port, enough_time), result_success);
         EXPECT_TRUE(socket->peer_address(address, port));
         EXPECT_EQ(address, ip_address_t(here));
         EXPECT_EQ(socket->reconnect(enough_time), result_success);

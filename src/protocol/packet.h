@@ -51,6 +51,7 @@ public:
 
     void write_body(byte_writer_t& writer) const;
     void read_body(byte_reader_t& reader); // raises invalid_revision_t
+    void body(record_io_t io);             // either, within another record
 
     // Some records carry the number that they have in their stream. A class that does names the field that
     // holds it.
@@ -64,8 +65,6 @@ protected:
     virtual uint8_t* sub_id_field() { return nullptr; }
 
 private:
-    void body(record_io_t io);
-
     const packet_info_t* info_; // by its address the class is known
 };
 

@@ -19,11 +19,6 @@ constexpr const char* key_name = "kl.vorlix.pkey";
 constexpr const char* certificate_name = "kl.vorlix.cert";
 constexpr uint32_t key_bits = 2048;
 
-string_t read_text(const config_store_t& store, const char* key) {
-    const auto found = store.read(key);
-    return found ? found->text : string_t();
-}
-
 ref_ptr<tls_credentials_t> credentials_of(const identity_t& identity, string_t ciphers) {
     auto made = make_ref<tls_credentials_t>();
     made->private_key = identity.private_key;
@@ -34,8 +29,8 @@ ref_ptr<tls_credentials_t> credentials_of(const identity_t& identity, string_t c
 }
 
 bool load(const config_store_t& store, const identity_t& identity) {
-    const secret_text_t key{read_text(store, key_name)};
-    const string_t certificate = read_text(store, certificate_name);
+    const secret_text_t key{store.read_text(key_name)};
+    const string_t certificate = store.read_text(certificate_name);
     if (key.is_empty() && certificate.is_empty())
         return false;
     if (identity.private_key->load_pem(key) && identity.certificate->load_pem(certificate) &&
@@ -80,11 +75,11 @@ ref_ptr<identity_t> identity_setup(config_store_t& store, dispatcher_t& disk) {
 }
 
 ref_ptr<tls_credentials_t> identity_t::relay_credentials(const config_store_t& store) const {
-    auto made = credentials_of(*this, read_text(store, "kl.vorlix.svr_ciphers"));
+    auto made = credentials_of(*this, store.read_text("kl.vorlix.svr_ciphers"));
     made->alpn = string_format("kelvane/%s/linux", version_text);
     // Several have a ";" between them, or stand one behind the other, as in a bundle.
     constexpr char_view_t begin = "-----BEGIN ";
-    const string_t texts = read_text(store, "kl.vorlix.ca_certs");
+    const string_t texts = store.read_text("kl.vorlix.ca_certs");
     for (size_t at = texts.view().find(begin); at != char_view_t::npos;
          at = texts.view().find(begin, at + 1)) {
         auto authority = make_ref<certificate_t>();
@@ -99,7 +94,7 @@ ref_ptr<tls_credentials_t> identity_t::relay_credentials(const config_store_t& s
 }
 
 ref_ptr<tls_credentials_t> identity_t::peer_credentials(const config_store_t& store) const {
-    auto made = credentials_of(*this, read_text(store, "kl.vorlix.cli_ciphers"));
+    auto made = credentials_of(*this, store.read_text("kl.vorlix.cli_ciphers"));
     made->accept_self_signed = true;
     return made;
 }

@@ -181,17 +181,6 @@ result_t packet_client_t::check_length(const packet_t& packet, const blob_t& tok
     return length > packet_stream_t::max_size ? result_limit_exceeded : result_success;
 }
 
-result_t packet_client_t::queue_packet(ref_ptr<packet_t> packet, const blob_t& token) {
-    if (state_ == state_t::connected)
-        return send_packet(*packet, token);
-    if (state_ == state_t::closed)
-        return close_result_;
-    const result_t result = check_length(*packet, token);
-    if (result.is_success())
-        queue_.push_back({std::move(packet), token});
-    return result;
-}
-
 result_t packet_client_t::send_blob(uint16_t number, std::span<const uint8_t> bytes) {
     return state_ == state_t::connected ? line_.channel->send_raw(number, bytes) : result_closed;
 }
@@ -268,10 +257,6 @@ void packet_client_t::on_connected() {
     state_ = state_t::connected;
     tell_observers<connect_msg_t>();
     send_requests();
-    for (const queued_packet_t& queued : std::exchange(queue_, {})) {
-        if (const result_t result = send_packet(*queued.packet, queued.token); !result.is_success())
-            log_write_l4(log_, "a packet of type %u is lost: %S", queued.packet->type(), result.to_string());
-    }
     if (holders_ == 0)
         line_.channel->packet_stream()->set_reading(true);
 }
@@ -280,7 +265,6 @@ void packet_client_t::on_closed(result_t result, bool is_final) {
     state_ = is_final ? state_t::closed : state_t::disconnected;
     const packet_line_t old = std::exchange(line_, {}); // until the end: to let go of it may take time
     senders_.clear();
-    queue_.clear();
     if (fiber_)
         fiber_->take_notices(*this); // a hang_up() was for this line
     for (const request_t& request : std::exchange(requests_, {}))

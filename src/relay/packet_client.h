@@ -95,10 +95,9 @@ public:
     uint32_t post_request(ref_ptr<packet_t> request, const blob_t& token = {});
     void drop_request(uint32_t id); // nobody waits for its answer any more
 
-    // What needs no answer. A packet that is too long gives result_limit_exceeded; without a connection,
-    // sending gives result_closed, and what is queued waits for the next one.
+    // What needs no answer. A packet that is too long gives result_limit_exceeded, and none leaves without a
+    // connection: result_closed.
     result_t send_packet(const packet_t& packet, const blob_t& token = {});
-    result_t queue_packet(ref_ptr<packet_t> packet, const blob_t& token = {});
 
     // Data of a session, at most max_data bytes at once. Who finds it full asks to be told when all has left,
     // by one send_ntf_msg_t, which doesn't come when the connection ends before.
@@ -187,10 +186,6 @@ private:
         blob_t token;
         bool is_sent = false;
     };
-    struct queued_packet_t {
-        ref_ptr<packet_t> packet;
-        blob_t token;
-    };
 
     result_t request_any(const ref_ptr<packet_t>& request, ref_ptr<packet_t>& response, deadline_t deadline,
                          const blob_t& token);
@@ -221,7 +216,6 @@ private:
     std::vector<ref_ptr<fiber::fiber_t>> senders_; // who wait for room
     uint32_t next_id_ = 0;
     std::list<request_t> requests_;
-    std::vector<queued_packet_t> queue_;
 };
 
 } // namespace vorlix

@@ -87,12 +87,12 @@ TEST(packet_client, ends_every_request_with_a_result_that_fits) {
             receivers_t receivers;
             const auto client = make_ref<test_client_t>(receivers);
             result_t result;
+            test_line_t line(*client); // first: a request whose time is up before there is one never leaves
             const auto caller = fiber_spawn([&] {
                 ref_ptr<alias_response_t> response;
                 result = client->request_wait(ask_for("a"), response, c.patience);
                 EXPECT_EQ(response != nullptr, result == vorlix_success || result == vorlix_conflict);
             });
-            test_line_t line(*client);
             c.relay(line, *line.expect<alias_request_t>());
             caller->watch();
             EXPECT_TRUE(fiber_wait_for<fiber::quit_info_msg_t>(enough_time).message);
@@ -108,7 +108,6 @@ TEST(packet_client, refuses_at_once_what_no_frame_can_hold) {
         const auto long_request = ask_for(std::string(65535, 'a').c_str());
         ref_ptr<alias_response_t> response;
         EXPECT_EQ(client->request_wait(long_request, response), result_limit_exceeded); // nor later
-        EXPECT_EQ(client->queue_packet(long_request), result_limit_exceeded);
         const uint32_t longest = UINT16_MAX - 12;
         client->post_request(ask_for(std::string(longest, 'a').c_str()));
 
@@ -128,14 +127,12 @@ TEST(packet_client, keeps_what_is_sent_offline_for_the_next_connection) {
         client->add_observer(ref_ptr(&fiber::calling_fiber()));
         client->comes_back = true;
         EXPECT_EQ(client->send_packet(*ask_for("lost")), result_closed);
-        EXPECT_EQ(client->queue_packet(make_ref<client_event_packet_t>()), result_success);
         EXPECT_EQ(client->post_request(ask_for("a")), 1u);
         EXPECT_EQ(client->post_request(ask_for("b")), 2u);
         {
             const test_line_t line(*client);
             EXPECT_EQ(line.expect<alias_request_t>()->alias, "a");
             EXPECT_EQ(line.expect<alias_request_t>()->alias, "b");
-            line.expect<client_event_packet_t>();
             EXPECT_EQ(client->state(), state_t::connected);
             EXPECT_EQ(client->local_endpoint().ipv4(), loopback);
             EXPECT_NE(client->local_endpoint().first_port(), client->remote_endpoint().first_port());

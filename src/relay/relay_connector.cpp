@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 
-#include "base/text/format.h"
 #include "net/http_proxy_stream.h"
 #include "net/resolver.h"
 #include "net/socks_proxy_stream.h"
@@ -46,9 +45,8 @@ bool relay_has_refused(result_t result, const ref_ptr<login_result_packet_t>& fa
 }
 
 relay_connector_t::relay_connector_t(const config_store_t& store, ref_ptr<identity_t> identity,
-                                     proxy_search_t& found_proxies, callable_t<void()> on_change)
-    : store_(store), identity_(std::move(identity)), found_proxies_(found_proxies),
-      on_change_(std::move(on_change)) {
+                                     callable_t<void()> on_change)
+    : store_(store), identity_(std::move(identity)), on_change_(std::move(on_change)) {
     status_.last_result = vorlix_unknown;
 }
 
@@ -81,9 +79,10 @@ bool relay_connector_t::pause() {
     attempt_ms_ = pace_.attempt.next(attempt_ms_);
     log_write_l6(log_, "the next try is in %u ms", left);
     status_.state = relay_state_t::waiting;
-    for (is_pause_over_ = false; left > 0 && !is_pause_over_;) {
+    is_pause_over_ = false;
+    changed();
+    while (left > 0 && !is_pause_over_) {
         const uint32_t step = left % 1000 ? left % 1000 : 1000;
-        report("waiting", string_format("Waiting for %u seconds.", std::max(left / 1000, 1u)));
         if (!fiber::fiber_sleep(step))
             return false;
         left -= step;
@@ -104,37 +103,22 @@ bool relay_connector_t::has_other_proxy() const {
     return now != proxies_;
 }
 
-void relay_connector_t::report(const char* step, string_t text) {
-    status_.step = step;
-    status_.text = std::move(text);
-    changed();
-}
-
 void relay_connector_t::changed() const {
     if (on_change_)
         on_change_();
 }
 
 void relay_connector_t::load_settings() {
-    const auto methods = store_.read("kl.vorlix.conn_methods");
-    methods_ = connection_methods_parse(methods ? methods->text : string_t());
+    methods_ = connection_methods_parse(store_.read_text("kl.vorlix.conn_methods"));
     std::ranges::stable_partition(
         methods_, [&](const connection_method_t& method) { return method.name() == preferred_; });
     proxies_.load(store_);
-    if (proxies_.search && !proxies_.configured.is_valid())
-        found_proxies_.from_environment();
     credentials_ = identity_->relay_credentials(store_);
-
-    status_.state = relay_state_t::connecting;
-    status_.proxy_search_pending = proxies_.search && !found_proxies_.is_found();
-    status_.proxies = proxies_.in_play(found_proxies_);
-    status_.methods.clear();
-    for (const connection_method_t& method : methods_)
-        status_.methods.push(method.name());
 }
 
 result_t relay_connector_t::connect(std::vector<endpoint_t> relays, packet_line_t& line) {
     load_settings();
+    status_.state = relay_state_t::connecting;
     result_t result = result_relay_offline;
     for (uint32_t i = 0; i < max_moves && !relays.empty(); ++i) {
         result = try_all(relays, line);
@@ -148,17 +132,10 @@ result_t relay_connector_t::connect(std::vector<endpoint_t> relays, packet_line_
 }
 
 result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packet_line_t& line) {
-    status_.targets.clear();
-    for (const endpoint_t& relay : relays)
-        status_.targets.push(relay.host_text());
-
     result_t failure = result_no_proxy_found;
     for (const endpoint_t& relay : relays) {
         for (const connection_method_t& method : methods_) {
             status_.current_method = method.name();
-            status_.current_target = relay.host_text();
-            status_.current_proxy = {};
-            status_.proxy_authentication = status_.tls_description = string_t();
             farewell_ = nullptr;
             const result_t result = attempt(method, relay, line);
             if (result == result_quit)
@@ -167,7 +144,7 @@ result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packe
             if (result.is_success()) {
                 relay_ = relay;
                 status_.state = relay_state_t::connected;
-                report("connected", "Connection established.");
+                changed();
                 return result;
             }
             log_write_level(log_,
@@ -206,13 +183,11 @@ result_t relay_connector_t::attempt(const connection_method_t& method, const end
 
 result_t relay_connector_t::reach_relay(const connection_method_t& method, const endpoint_t& relay,
                                         deadline_t deadline, ref_ptr<stream_t>& stream) {
-    const string_t host = relay.host_text();
-    report("dns_resolve", string_format("Resolving DNS name for server %S.", host));
+    changed();
     ipv4_t ipv4;
     ipv6_t ipv6;
-    if (const result_t result = dns_resolve(host, ipv4, ipv6, deadline); !result.is_success())
+    if (const result_t result = dns_resolve(relay.host_text(), ipv4, ipv6, deadline); !result.is_success())
         return result;
-    report("connect", string_format("Trying to connect to server %S:%u.", host, method.port));
     const auto socket = make_ref<tcp_socket_t>();
     socket->set_reuse(true); // direct connections between computers leave by the same port
     stream = socket;
@@ -222,45 +197,31 @@ result_t relay_connector_t::reach_relay(const connection_method_t& method, const
 result_t relay_connector_t::reach_through_proxy(const connection_method_t& method, const endpoint_t& relay,
                                                 deadline_t deadline, ref_ptr<stream_t>& stream) {
     const bool is_http = method.kind == connection_method_t::kind_t::http_proxy;
-    const proxy_address_t proxy =
-        is_http ? proxies_.http_proxy(found_proxies_) : proxies_.socks_proxy(found_proxies_);
-    if (!proxy.is_valid())
+    const proxy_address_t& proxy = proxies_.proxy;
+    if (proxy.host.is_empty() || proxy.is_socks == is_http)
         return result_no_proxy_found;
-    status_.current_proxy = proxy;
-    report("connect", string_format("Trying to connect to proxy %S:%u.", proxy.host, proxy.port));
+    changed();
     const auto socket = make_ref<tcp_socket_t>();
     if (const result_t result = socket->connect_host(proxy.host, proxy.port, true, deadline);
         !result.is_success())
         return result;
 
-    const string_t host = relay.host_text();
-    report("proxy_connect",
-           string_format("Requesting a connection to %S:%u through the proxy.", host, method.port));
     const auto open = [&](const auto& tunnel) {
         tunnel->set_base(socket);
         stream = tunnel;
-        return tunnel->connect(host, method.port, proxies_.user, proxies_.password, deadline);
+        return tunnel->connect(relay.host_text(), method.port, proxies_.user, proxies_.password, deadline);
     };
-    status_.proxy_authentication = "[none]";
-    if (!is_http)
-        return open(make_ref<socks_proxy_stream_t>());
-    const auto tunnel = make_ref<http_proxy_stream_t>();
-    const result_t result = open(tunnel);
-    status_.proxy_authentication = tunnel->auth_scheme_name();
-    return result;
+    return is_http ? open(make_ref<http_proxy_stream_t>()) : open(make_ref<socks_proxy_stream_t>());
 }
 
 result_t relay_connector_t::greet(const connection_method_t& method, ref_ptr<stream_t> stream,
                                   deadline_t deadline, packet_line_t& line) {
-    report("tls_handshake", "Negotiating TLS encryption.");
     const auto tls = make_ref<tls_stream_t>(*credentials_);
     tls->set_base(std::move(stream));
     if (const result_t result = tls->start(true, deadline); !result.is_success())
         return result;
-    status_.tls_description = tls->cipher_text();
-    log_write_l6(log_, "%S", status_.tls_description);
+    log_write_l6(log_, "%S", tls->cipher_text());
 
-    report("proto_handshake", "Negotiating protocol.");
     packet_line_t made{make_ref<packet_channel_t>(make_ref<packet_stream_t>(tls), false)};
     vorlix_channel_register_packets(made.channel->records());
     const auto flags = static_cast<uint16_t>((is_main_ ? hello_packet_t::is_main : 0) |

@@ -5,7 +5,6 @@
 
 #include "base/containers/callable.h"
 #include "config/store.h"
-#include "net/proxy_search.h"
 #include "net/proxy_settings.h"
 #include "net/relay_status.h"
 #include "relay/connection_method.h"
@@ -18,7 +17,7 @@ namespace vorlix {
 // Finds a way to a relay: each relay by each method that the settings allow, one after the other, until one
 // lets this computer in.
 //
-//   relay_connector_t connector(store, identity, found_proxies);
+//   relay_connector_t connector(store, identity);
 //   connector.prefer_method(client->status().current_method);
 //   packet_line_t line;
 //   result_t result = connector.connect({endpoint_t("relay.example.net:443")}, line);
@@ -30,7 +29,7 @@ class relay_connector_t {
 public:
     // The call comes after each change of the status.
     relay_connector_t(const config_store_t& store, ref_ptr<identity_t> identity,
-                      proxy_search_t& found_proxies, callable_t<void()> on_change = {});
+                      callable_t<void()> on_change = {});
 
     void set_main(bool on) { is_main_ = on; } // by this line others find the computer
     void prefer_method(string_t name) { preferred_ = std::move(name); } // one that has worked
@@ -63,13 +62,11 @@ private:
     result_t greet(const connection_method_t& method, ref_ptr<stream_t> stream, deadline_t deadline,
                    packet_line_t& line);
     void load_settings();
-    void report(const char* step, string_t text);
     void changed() const;
 
     log_source_t log_{"relay_connector"};
     const config_store_t& store_;
     const ref_ptr<identity_t> identity_;
-    proxy_search_t& found_proxies_;
     const callable_t<void()> on_change_;
     bool is_main_ = false;
     string_t preferred_;

@@ -41,13 +41,12 @@ struct test_computer_t {
     ref_ptr<vorlix_client> make_client() { // in a fiber
         if (!identity)
             identity = identity_setup(store, disk);
-        return make_ref<vorlix_client>(store, identity, receivers, found_proxies);
+        return make_ref<vorlix_client>(store, identity, receivers);
     }
 
     msg_loop_t disk;
     config_store_t store;
     receivers_t receivers;
-    proxy_search_t found_proxies;
     ref_ptr<identity_t> identity;
 };
 

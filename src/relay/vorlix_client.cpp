@@ -80,8 +80,7 @@ void add_relays(const relay_address_list_t& list, std::vector<endpoint_t>& relay
 
 } // namespace
 
-vorlix_client::vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers,
-                             proxy_search_t& found_proxies)
+vorlix_client::vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers)
     : packet_client_t(receivers, other_end_t::relay, "vorlix_client"), store_(store),
       identity_(std::move(identity)), relay_state_(store, layer_id_t::system, "kl.vorlix.relay.state"),
       fatal_result_(store, layer_id_t::system, "kl.vorlix.relay.fatal_result"),
@@ -94,7 +93,7 @@ vorlix_client::vorlix_client(config_store_t& store, ref_ptr<identity_t> identity
       last_relay_(store, layer_id_t::system, "kl.vorlix.last_relay"),
       network_hash_(store, layer_id_t::system, "kl.vorlix.network_hash"),
       machine_hash_(store, layer_id_t::system, "kl.vorlix.client_stats_hash"),
-      connector_(store, identity_, found_proxies, callable_t<void()>(this, &vorlix_client::publish_status)) {
+      connector_(store, identity_, callable_t<void()>(this, &vorlix_client::publish_status)) {
     connector_.set_main(true);
     publish_status(); // an earlier process may have been killed while it was online
 }
@@ -464,7 +463,7 @@ void vorlix_client::publish_status() {
     const string_t result = result_text(status().last_result);
     const bool is_new = relay_state_.get() != state || fatal_result_.get() != result;
     if (now != relay_state_t::connected && is_new) { // that comes with the greeting
-        const config_batch_t batch(store_);          // which reads the files anew, and pauses count seconds
+        const config_batch_t batch(store_);          // which reads the files anew
         relay_state_.set_if_new(state);
         fatal_result_.set_if_new(result);
     }

@@ -15,7 +15,7 @@ namespace vorlix {
 // This computer's line to the relay network, by which others find it. Once started, it connects and stays
 // connected, with growing pauses between its attempts, and passes on what the relay sends unasked.
 //
-//   const auto client = make_ref<vorlix_client>(store, identity, receivers, found_proxies);
+//   const auto client = make_ref<vorlix_client>(store, identity, receivers);
 //   client->start();
 //   connect_target_t target;
 //   if (const result_t result = client->resolve(endpoint_t("alice@office"), target); result.is_success())
@@ -41,8 +41,7 @@ public:
     // For whoever wants this class of notices: packet_cast<motd_packet_t>(message->packet).
     FIBER_NOTICE(notice_msg_t, (ref_ptr<packet_t>, packet));
 
-    vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers,
-                  proxy_search_t& found_proxies);
+    vorlix_client(config_store_t& store, ref_ptr<identity_t> identity, receivers_t& receivers);
     ~vorlix_client() override;
 
     void reconnect(); // at once, even while it is connected

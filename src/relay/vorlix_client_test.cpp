@@ -1,6 +1,5 @@
 #include "relay/vorlix_client.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/ioctl.h>
 
@@ -20,8 +19,6 @@ namespace vorlix {
 namespace {
 
 using fiber::fiber_wait_for;
-using testing::ElementsAre;
-using testing::HasSubstr;
 using state_t = vorlix_client::state_t;
 
 constexpr relay_pace_t test_pace = {true, 60000, {20, 200, 2, 0.2}, {20000, 20000, 1, 0}};
@@ -114,52 +111,36 @@ TEST_F(relay_client, finds_its_way_on_an_open_line_and_through_each_kind_of_prox
     const struct {
         const char* title;
         std::string settings;
-        const char* login;
         result_t failure = result_success;
     } cases[] = {
-        {"open line", "", ""},
-        {"HTTP", address_of(open_http), "[none]"},
-        {"HTTP with a login", address_of(closed_http) + login, "Digest"},
+        {"open line", ""},
+        {"HTTP", address_of(open_http)},
+        {"HTTP with a login", address_of(closed_http) + login},
         {"HTTP with a wrong login",
          address_of(closed_http) + login + "kl.vorlix.proxy.user=nobody\n",
-         "Digest",
          result_proxy_login_failed},
-        {"HTTP without its login", address_of(closed_http), "[none]", result_proxy_login_required},
-        {"SOCKS", address_of(socks) + "kl.vorlix.proxy.type=1\n", "[none]"},
-        {"SOCKS with a login", address_of(closed_socks) + login + "kl.vorlix.proxy.type=1\n", "[none]"},
+        {"HTTP without its login", address_of(closed_http), result_proxy_login_required},
+        {"SOCKS", address_of(socks) + "kl.vorlix.proxy.type=1\n"},
+        {"SOCKS with a login", address_of(closed_socks) + login + "kl.vorlix.proxy.type=1\n"},
         {"SOCKS without its login",
          address_of(closed_socks) + "kl.vorlix.proxy.type=1\n",
-         "[none]",
          result_proxy_login_required},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.title);
         run(relay.settings() + c.settings, [&](vorlix_client& client) {
-            std::vector<std::string> steps;
             client.add_status_observer(ref_ptr(&fiber::calling_fiber()));
             for (bool is_over = false; !is_over;) {
                 const auto got =
                     fiber_wait_for<vorlix_client::connect_state_changed_msg_t>(client, enough_time);
                 ASSERT_TRUE(got.message);
                 const relay_status_t& status = got.as<vorlix_client::connect_state_changed_msg_t>()->state;
-                const std::string step = status.step.c_str();
-                if (!step.empty() && (steps.empty() || steps.back() != step))
-                    steps.push_back(step);
                 is_over = status.state == relay_state_t::connected || status.waits > 0;
             }
-            if (!c.failure.is_success()) {
+            if (c.failure.is_success())
+                EXPECT_TRUE(comes_online(client));
+            else
                 EXPECT_EQ(client.status().proxy_login_state(), c.failure);
-                return;
-            }
-            const bool is_direct = c.settings.empty();
-            EXPECT_THAT(steps,
-                        ElementsAre(is_direct ? "dns_resolve" : "connect",
-                                    is_direct ? "connect" : "proxy_connect",
-                                    "tls_handshake",
-                                    "proto_handshake",
-                                    "connected"));
-            EXPECT_EQ(client.status().proxy_authentication, c.login);
-            EXPECT_TRUE(comes_online(client));
         });
     }
 }
@@ -214,7 +195,7 @@ TEST_F(relay_client, takes_another_proxy_at_once) {
     test_server_t proxy;
     ASSERT_TRUE(start_tinyproxy(proxy));
     run(relay.settings(), [&](vorlix_client& client) {
-        const auto has_proxy = [&] { return client.status().current_proxy.is_valid(); };
+        const auto has_proxy = [&] { return !client.status().current_method.view().starts_with("direct"); };
         ASSERT_TRUE(comes_online(client));
         EXPECT_FALSE(has_proxy());
         {
@@ -536,7 +517,7 @@ TEST_F(relay_client, holds_up_no_other_fiber) {
         const std::string settings = relay.settings() + "kl.vorlix.boot_addrs=silent.test" + port +
                                      ",10.0.0.2" + port + "," + relay.address() + "\n";
         relay_pace_t pace = test_pace;
-        pace.attempt = {1000, 20000, 2, 0};
+        pace.attempt = {2500, 20000, 2, 0};
         const auto test = [&](vorlix_client& client) {
             const auto may_save = std::make_shared<semaphore_t>();
             computer_->disk.post([may_save] { may_save->wait(); });
@@ -549,8 +530,8 @@ TEST_F(relay_client, holds_up_no_other_fiber) {
             }
             may_save->post();
             EXPECT_EQ(client.state(), state_t::connected);
-            EXPECT_GE(all.elapsed(), 2000000); // a second for each of the others
-            EXPECT_LT(longest, 900000);
+            EXPECT_GE(all.elapsed(), 5000000); // as long for each of the others
+            EXPECT_LT(longest, 2300000);
         };
         run(settings, test, pace);
     });

@@ -2,26 +2,15 @@
 
 namespace app {
 
-addresses_t::addresses_t(lasting_sender_t& service, dispatcher_t& ui) : service_(service), port_(ui) {
-    port_.open();
-    service_.add_handler(record_handler<ipc::address_answer_t>([this](const auto& answer) {
-        port_.post([this, answer] {
-            if (const auto found = open_.extract(answer->number); !found.empty())
-                found.mapped().call(answer->result, answer->who);
-        });
-    }));
-    service_.on_service(this, [this] {
-        port_.post([this] { // another one knows nothing of what its predecessor was asked
-            for (const auto& [number, question] : open_)
-                service_.send(question.record);
-        });
+addresses_t::addresses_t(lasting_sender_t& service, dispatcher_t& ui) : service_(service, ui) {
+    service_.hear<ipc::address_answer_t>([this](const auto& answer) {
+        if (const auto found = open_.extract(answer->number); !found.empty())
+            found.mapped().call(answer->result, answer->who);
     });
-}
-
-addresses_t::~addresses_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::address_answer_t::packet_info.type);
-    port_.close();
+    service_.on_service([this] { // another one knows nothing of what its predecessor was asked
+        for (const auto& [number, question] : open_)
+            service_.send(question.record);
+    });
 }
 
 std::unique_ptr<addresses_t::question_t> addresses_t::ask(wish_t wish, const string_t& address, call_t call) {

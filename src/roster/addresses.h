@@ -3,8 +3,7 @@
 #include <map>
 #include <memory>
 
-#include "base/threads/msg_port.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "roster/nearby_records.h"
 
 namespace app {
@@ -21,9 +20,8 @@ public:
     // Whose address it is, and whether he is there: see who.flags. Without success he has no ID.
     using call_t = callable_t<void(result_t result, const vorlix::connect_target_t& who)>;
 
-    // A process has one.
+    // A process has one, which outlives all questions.
     addresses_t(lasting_sender_t& service, dispatcher_t& ui);
-    ~addresses_t(); // after all questions
 
     class question_t {
     public:
@@ -58,10 +56,9 @@ private:
     std::unique_ptr<question_t> ask(wish_t wish, const string_t& address, call_t call);
     void forget(uint32_t number);
 
-    lasting_sender_t& service_;
     std::map<uint32_t, open_t> open_;
     uint32_t last_number_ = 0;
-    msg_port_t port_;
+    service_port_t service_;
 };
 using waking_t = addresses_t::question_t;
 

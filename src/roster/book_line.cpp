@@ -6,26 +6,14 @@ namespace app {
 
 book_line_t::book_line_t(lasting_sender_t& service, dispatcher_t& ui,
                          callable_t<void(const array_t<uint64_t>& books)> changed)
-    : service_(service), changed_(std::move(changed)), port_(ui) {
-    port_.open();
-    service_.add_handler(record_handler<ipc::book_answer_t>(
-        [this](const auto& answer) { port_.post([this, answer] { on_answer(answer); }); }));
-    service_.add_handler(record_handler<ipc::books_changed_t>(
-        [this](const auto& news) { port_.post([this, news] { on_changed(news->books); }); }));
-    service_.on_service(this, [this] {
-        port_.post([this] { // the one before has answered what it could
-            for (const auto& [number, answer] : std::exchange(open_, {}))
-                answer(result_closed, vorlix::roster_response_t());
-            on_changed({});
-        });
+    : changed_(std::move(changed)), service_(service, ui) {
+    service_.hear<ipc::book_answer_t>(this, &book_line_t::on_answer);
+    service_.hear<ipc::books_changed_t>([this](const auto& news) { on_changed(news->books); });
+    service_.on_service([this] { // the one before has answered what it could
+        for (const auto& [number, answer] : std::exchange(open_, {}))
+            answer(result_closed, vorlix::roster_response_t());
+        on_changed({});
     });
-}
-
-book_line_t::~book_line_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::book_answer_t::packet_info.type);
-    service_.remove_handler(ipc::books_changed_t::packet_info.type);
-    port_.close();
 }
 
 uint32_t book_line_t::ask(const request_t& request, answer_t answer) {

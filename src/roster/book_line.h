@@ -3,8 +3,7 @@
 #include <map>
 #include <vector>
 
-#include "base/threads/msg_port.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "roster/records.h"
 
 namespace app {
@@ -19,30 +18,28 @@ public:
     // Somebody has changed these books; none: anything may have changed.
     book_line_t(lasting_sender_t& service, dispatcher_t& ui,
                 callable_t<void(const array_t<uint64_t>& books)> changed);
-    ~book_line_t(); // nobody gets an answer any more
 
     void set_account(const blob_t& token) { token_ = token; } // for all that is asked from now on
 
     // The answer comes later, and only once, with a result as ipc::book_answer_t has it. Unless it is dropped
-    // before that, by the number that this returns.
+    // before that, by the number that this returns, or the line goes.
     uint32_t ask(const request_t& request, answer_t answer);
     void drop(uint32_t number) { open_.erase(number); }
     static bool is_lost(result_t result) { return result == result_closed || result == result_timeout; }
 
     void when_there(callable_t<void()> call); // once: the relay can be asked again
-    void post(callable_t<void()> call) { port_.post(std::move(call)); }
+    void post(callable_t<void()> call) { service_.post(std::move(call)); }
 
 private:
     void on_answer(const ref_ptr<ipc::book_answer_t>& answer);
     void on_changed(const array_t<uint64_t>& books);
 
-    lasting_sender_t& service_;
     const callable_t<void(const array_t<uint64_t>&)> changed_;
     blob_t token_;
     uint32_t last_number_ = 0;
     std::map<uint32_t, answer_t> open_;
     std::vector<callable_t<void()>> waiting_;
-    msg_port_t port_;
+    service_port_t service_;
 };
 
 } // namespace app

@@ -74,12 +74,8 @@ contacts_t::~contacts_t() {
 }
 
 bool contacts_t::load() {
-    const auto text_of = [&](const setting_t<bool>& is_on, const char* key) {
-        const auto found = is_on.get() ? settings_.read(key) : std::nullopt;
-        return found ? found->text : string_t();
-    };
-    const string_t recent = text_of(has_recent_, recent_key);
-    const string_t favorites = text_of(has_favorites_, favorites_key);
+    const string_t recent = has_recent_.get() ? settings_.read_text(recent_key) : string_t();
+    const string_t favorites = has_favorites_.get() ? settings_.read_text(favorites_key) : string_t();
     if (recent == recent_text_ && favorites == favorites_text_)
         return false;
     recent_text_ = recent;
@@ -115,25 +111,22 @@ void contacts_t::change(const change_t& change) {
         }
     };
     using text_t = std::optional<string_t>;
-    const auto inherited = [this](const char* key) {
-        const auto found = settings_.read(key);
-        return found ? found->text : string_t();
-    };
     const auto work = std::make_shared<work_t>(work_t{change, has_recent_.get(), has_favorites_.get()});
     {
         const config_batch_t batch(settings_);
         if (work->has_favorites)
-            settings_.change(
-                layer_id_t::user, favorites_key, [work, given = inherited(favorites_key)](const text_t& old) {
-                    work->favorites = old.value_or(given);
-                    if (!work->has_recent)
-                        work->run();
-                    return work->has_recent ? text_t() : work->favorites;
-                });
+            settings_.change(layer_id_t::user,
+                             favorites_key,
+                             [work, given = settings_.read_text(favorites_key)](const text_t& old) {
+                                 work->favorites = old.value_or(given);
+                                 if (!work->has_recent)
+                                     work->run();
+                                 return work->has_recent ? text_t() : work->favorites;
+                             });
         if (work->has_recent)
             settings_.change(layer_id_t::user,
                              recent_key,
-                             [work, given = inherited(recent_key)](const text_t& old) -> text_t {
+                             [work, given = settings_.read_text(recent_key)](const text_t& old) -> text_t {
                                  work->recent = old.value_or(given);
                                  work->run();
                                  return work->recent;
@@ -213,10 +206,6 @@ void contacts_t::rename(const roster_item_t& item, const string_t& name) {
 
 void contacts_t::remove_recent(const roster_items_t& items) {
     change([items](contact_lists_t& lists) { remove(lists.recent, items); });
-}
-
-void contacts_t::clear_recent() {
-    change([](contact_lists_t& lists) { lists.recent.clear(); });
 }
 
 } // namespace app

@@ -37,7 +37,6 @@ public:
     void set_favorite(const roster_items_t& items, bool on);
     void rename(const roster_item_t& item, const string_t& name); // "" takes the name away
     void remove_recent(const roster_items_t& items);
-    void clear_recent();
 
 private:
     using change_t = callable_t<void(contact_lists_t&)>;

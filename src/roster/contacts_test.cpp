@@ -75,7 +75,7 @@ TEST_F(contacts, keep_calls_and_favourites) {
     EXPECT_TRUE(again.find("10.0.0.1"));
     again.set_favorite({*again.find("10.0.0.1")}, false);
     EXPECT_FALSE(again.find("10.0.0.1"));
-    again.clear_recent();
+    again.remove_recent(again.recent());
     EXPECT_EQ(names(again.search("")), "9");
     EXPECT_TRUE(window->ui.comes_true([&] { return window->news >= 1; }));
 }

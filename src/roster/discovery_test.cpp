@@ -206,7 +206,7 @@ TEST_F(machines_test_t, keep_their_neighbours_when_others_are_invented) {
     const std::string names = found(anna);
     EXPECT_TRUE(names.starts_with("ben ")) << names;
     EXPECT_LE(std::ranges::count(names, ' '), 1000);
-    EXPECT_EQ(found(ben), "anna ");
+    EXPECT_TRUE(eventually([&] { return found(ben) == "anna "; })); // by her next announcement
 }
 
 } // namespace

@@ -8,15 +8,9 @@ namespace app {
 
 identity_reporter_t::identity_reporter_t(lasting_sender_t& service, config_store_t& settings,
                                          dispatcher_t& workers)
-    : service_(service), settings_(settings), workers_(workers),
-      privacy_(settings, string_array_t{"kl.privacy."}, [this] { workers_.post([this] { report(); }); }) {
-    workers_.open();
-    service_.on_service(this, [this] { workers_.post([this] { report(); }); });
-}
-
-identity_reporter_t::~identity_reporter_t() {
-    service_.forget(this);
-    workers_.close();
+    : settings_(settings), service_(service, workers),
+      privacy_(settings, string_array_t{"kl.privacy."}, [this] { service_.post([this] { report(); }); }) {
+    service_.on_service([this] { report(); });
 }
 
 void identity_reporter_t::report() const {

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "base/threads/msg_port.h"
 #include "config/store.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 
 namespace app {
 
@@ -11,14 +10,12 @@ namespace app {
 class identity_reporter_t {
 public:
     identity_reporter_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& workers);
-    ~identity_reporter_t();
 
 private:
     void report() const;
 
-    lasting_sender_t& service_;
     const config_store_t& settings_;
-    msg_port_t workers_; // where it reads his picture
+    service_port_t service_; // to the workers, where it reads his picture
     config_observer_t privacy_;
 };
 

@@ -5,7 +5,7 @@ namespace ipc {
 void address_question_t::fields(record_io_t& io) {
     io.u32(number).u8(wish);
     if (wish != wish_t::nothing_more)
-        io.writer() ? address.write(*io.writer()) : address.read(*io.reader());
+        io.own_form(address);
 }
 
 void address_answer_t::fields(record_io_t& io) {

@@ -4,25 +4,17 @@ namespace app {
 
 online_states_t::online_states_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                                  uint32_t patience_ms)
-    : service_(service), patience_us_(uint64_t{patience_ms} * 1000), port_(ui), silence_([this] {
-          port_.post([this] {
+    : patience_us_(uint64_t{patience_ms} * 1000), service_(service, ui), silence_([this] {
+          service_.post([this] {
               if (is_wanted_.get())
                   set_all(presence_t::unknown);
           });
       }),
-      is_wanted_(settings, layer_id_t::none, "kl.online_status.receive",
-                 [this] { port_.post([this] { ask_all(); }); }) {
-    port_.open();
-    service_.add_handler(record_handler<ipc::online_states_t>(
-        [this](const auto& news) { port_.post([this, news] { on_states(news); }); }));
-    service_.on_service(this, [this] { port_.post([this] { ask_all(); }); });
-}
-
-online_states_t::~online_states_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::online_states_t::packet_info.type);
-    silence_.stop();
-    port_.close();
+      is_wanted_(settings, layer_id_t::none, "kl.online_status.receive", [this] {
+          service_.post({this, &online_states_t::ask_all});
+      }) {
+    service_.hear<ipc::online_states_t>(this, &online_states_t::on_states);
+    service_.on_service({this, &online_states_t::ask_all});
 }
 
 online_states_t::watch_t::~watch_t() {
@@ -44,7 +36,7 @@ std::unique_ptr<online_states_t::watch_t> online_states_t::watch(const std::vect
     if (is_wanted_.get())
         ask(number, list.ids);
     else
-        port_.post([this, number] { set(number, [](uint32_t) { return presence_t::not_monitored; }); });
+        service_.post([this, number] { set(number, [](uint32_t) { return presence_t::not_monitored; }); });
     return std::unique_ptr<watch_t>(new watch_t(*this, number));
 }
 

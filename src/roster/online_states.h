@@ -4,10 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
 #include "config/setting.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "roster/records.h"
 
 namespace app {
@@ -25,10 +24,9 @@ public:
     using found_t = std::map<uint32_t, presence_t>; // of each ID
     using call_t = callable_t<void(const found_t&)>;
 
-    // A process has one: they share the service's answers.
+    // A process has one, which outlives all watches: they share the service's answers.
     online_states_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                     uint32_t patience_ms = 60000);
-    ~online_states_t(); // after all watches
 
     class watch_t {
     public:
@@ -57,11 +55,10 @@ private:
     void set(uint32_t number, const callable_t<presence_t(uint32_t index)>& state_of);
     void set_all(presence_t state);
 
-    lasting_sender_t& service_;
     const uint64_t patience_us_;
     std::map<uint32_t, list_t> lists_;
     uint32_t last_number_ = 0;
-    msg_port_t port_;
+    service_port_t service_;
     posix_timer_t silence_;
     setting_t<bool> is_wanted_;
 };

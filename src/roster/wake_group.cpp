@@ -29,17 +29,10 @@ string_t wake_group_text(const array_t<uint32_t>& ids) {
 
 wake_group_t::wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                            callable_t<void(result_t)> changed)
-    : service_(service), changed_(std::move(changed)), port_(ui),
+    : changed_(std::move(changed)), service_(service, ui),
       stored_(settings, layer_id_t::none, "kl.wol.group_sync",
-              [this] { port_.post([this] { changed_(result_success); }); }) {
-    service_.add_handler(record_handler<ipc::wake_group_changed_t>(
-        [this](const auto& answer) { port_.post([this, answer] { changed_(answer->result); }); }));
-    port_.open();
-}
-
-wake_group_t::~wake_group_t() {
-    service_.remove_handler(ipc::wake_group_changed_t::packet_info.type);
-    port_.close();
+              [this] { service_.post([this] { changed_(result_success); }); }) {
+    service_.hear<ipc::wake_group_changed_t>([this](const auto& answer) { changed_(answer->result); });
 }
 
 array_t<uint32_t> wake_group_t::ids() const {

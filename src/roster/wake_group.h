@@ -1,8 +1,7 @@
 #pragma once
 
-#include "base/threads/msg_port.h"
 #include "config/setting.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "roster/nearby_records.h"
 
 namespace app {
@@ -24,7 +23,6 @@ public:
     // taken.
     wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                  callable_t<void(result_t)> changed);
-    ~wake_group_t();
 
     array_t<uint32_t> ids() const;
     void add(uint32_t id) { change(0, id); }
@@ -34,9 +32,8 @@ public:
 private:
     void change(uint32_t removed, uint32_t added);
 
-    lasting_sender_t& service_;
     const callable_t<void(result_t)> changed_;
-    msg_port_t port_;
+    service_port_t service_;
     setting_t<string_t> stored_;
 };
 

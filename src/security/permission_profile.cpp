@@ -121,12 +121,6 @@ std::optional<permission_profile_t> profile_from_text(char_view_t text) {
     return profile;
 }
 
-permission_profile_t parse_permission_profile(char_view_t text) {
-    if (const auto profile = profile_from_text(text))
-        return *profile;
-    throw strconv_exception_t(text, "app::permission_profile_t");
-}
-
 string_t profile_display_name(char_view_t name, const translations_t& translations) {
     for (const auto& builtin : display_names) {
         if (builtin.name == name)

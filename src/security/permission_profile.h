@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "config/translations.h"
 #include "security/permissions.h"
 
@@ -51,7 +53,6 @@ permission_profile_t unset_permission_profile();
 // The form in which profiles are stored and sent, without the password.
 string_t profile_to_text(const permission_profile_t& profile);
 std::optional<permission_profile_t> profile_from_text(char_view_t text); // nothing for any other text
-permission_profile_t parse_permission_profile(char_view_t text);         // raises strconv_exception_t instead
 
 // Built-in profiles are shown under translated names, all others under their own.
 string_t profile_display_name(char_view_t name, const translations_t& translations);

@@ -78,9 +78,6 @@ TEST(permission_profile, is_not_read_from_any_other_text) {
     EXPECT_FALSE(profile_from_text(name + number(4 * rights - 4) + rest)); // one is missing
     EXPECT_FALSE(profile_from_text("ffffffff" + text.substr(8)));
     EXPECT_FALSE(profile_from_text("Support"));
-
-    EXPECT_EQ(parse_permission_profile(text), profile);
-    EXPECT_THROW(parse_permission_profile("Support"), strconv_exception_t);
 }
 
 TEST(permission_profile, shows_built_in_names_translated) {

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 
 #include "base/containers/array.h"
 #include "base/names.h"
@@ -68,16 +67,11 @@ enum class permission_value_t : uint32_t {
 using permission_values_t = permission_map_t<permission_value_t>;
 
 array_t<permission_id_t> permission_granted_list(const permission_values_t& values);
-string_t permission_profile_trace_text(const permission_values_t& values); // a line for each
 
 // All three take any number; one that is no permission has no name, and "ERROR" in the log.
 char_view_t permission_key_name(permission_id_t id);   // "lock_desk", as settings call it
 char_view_t permission_trace_name(permission_id_t id); // "lock account"
 // The setting under "kl.security." that held the permission before there were profiles: "lock_account".
 char_view_t permission_legacy_key(permission_id_t id); // sas has none
-
-// The names of that time. They differ from the settings: user_pointer has the empty one, and sas has one.
-char_view_t permission_legacy_name(permission_id_t id);
-std::optional<permission_id_t> permission_from_legacy_name(char_view_t name);
 
 } // namespace app

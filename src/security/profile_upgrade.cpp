@@ -27,15 +27,12 @@ void derive(config_store_t& store, layer_id_t target, layer_id_t source) {
 
 // A hash in system.conf is newer than the one that went to service.conf.
 void hide_password_hash(config_store_t& store, const password_keys_t& keys) {
-    const auto read = [&](const string_t& key, layer_id_t layer) {
-        const auto stored = store.read(key, layer);
-        return stored ? stored->text : string_t();
-    };
-    const bool is_shown = !read(keys.hash, layer_id_t::system).is_empty();
+    const bool is_shown = !store.read_text(keys.hash, layer_id_t::system).is_empty();
     const layer_id_t layer = is_shown ? layer_id_t::system : layer_id_t::service;
-    if (blob_from_hex(read(keys.hash, layer)).is_set())
-        password_store(store, keys, {read(keys.hash, layer), read(keys.salt, layer)});
-    else if (read(keys.hash, layer) == secret_mark && read(keys.hash, layer_id_t::service).is_empty())
+    const string_t hash = store.read_text(keys.hash, layer);
+    if (blob_from_hex(hash).is_set())
+        password_store(store, keys, {hash, store.read_text(keys.salt, layer)});
+    else if (hash == secret_mark && store.read_text(keys.hash, layer_id_t::service).is_empty())
         store.write(layer_id_t::system, keys.hash, ""); // the file has come without the secrets
 }
 

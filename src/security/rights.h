@@ -18,7 +18,7 @@ struct right_t {
     permission_id_t permission;
 
     // In settings and logs: see permissions.h.
-    char_view_t key, trace, legacy_key, legacy_name;
+    char_view_t key, trace, legacy_key;
 
     // Between the two computers
     uint8_t code = 0;                         // in peer::permission_t, by which the host tells how it stands

@@ -50,10 +50,7 @@ bool two_factor_is_enabled(const config_store_t& store) {
 }
 
 string_t two_factor_key_text(const config_store_t& store) {
-    if (!is_switched_on(store))
-        return {};
-    const auto text = store.read(key_setting);
-    return text ? text->text : string_t();
+    return is_switched_on(store) ? store.read_text(key_setting) : string_t();
 }
 
 blob_t two_factor_key_load(const config_store_t& store) {
@@ -94,11 +91,11 @@ void two_factor_key_migrate(config_store_t& store) {
     if (key && key->layer == layer_id_t::system && key->text == secret_mark)
         store.write(layer_id_t::system, key_setting, "");
 
-    const auto old = store.read(old_key_setting);
-    if (!old || old->text.is_empty())
+    const string_t old = store.read_text(old_key_setting);
+    if (old.is_empty())
         return;
     // One byte too many was stored behind it.
-    const blob_t old_key = base32_decode(blob_t(bytes_of(old->text))).slice(0, key_size);
+    const blob_t old_key = base32_decode(blob_t(bytes_of(old))).slice(0, key_size);
     if (old_key.size() != key_size || !two_factor_key_store(store, old_key)) {
         log_write_l4(log_source, "The key in %s can't be taken over", old_key_setting);
         return;

@@ -8,27 +8,18 @@ using step_t = ipc::account_step_t;
 
 account_t::account_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                      callable_t<void()> changed)
-    : service_(service), settings_(settings), changed_(std::move(changed)), port_(ui) {
+    : settings_(settings), changed_(std::move(changed)), service_(service, ui) {
     load();
-    port_.open();
     observer_.emplace(settings, string_array_t{"kl.account.", "kl.features.user_account"}, [this] {
-        port_.post([this] {
+        service_.post([this] {
             const auto before = std::pair(info_, options_);
             load();
             if (changed_ && before != std::pair(info_, options_))
                 changed_();
         });
     });
-    service_.add_handler(record_handler<ipc::account_news_t>(
-        [this](const auto& news) { port_.post([this, news] { on_answer(news->answer); }); }));
-    service_.on_service(this, [this] { port_.post({this, &account_t::on_service}); });
-}
-
-account_t::~account_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::account_news_t::packet_info.type);
-    observer_.reset();
-    port_.close();
+    service_.hear<ipc::account_news_t>([this](const auto& news) { on_answer(news->answer); });
+    service_.on_service({this, &account_t::on_service});
 }
 
 void account_t::load() {

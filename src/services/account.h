@@ -2,8 +2,7 @@
 
 #include <map>
 
-#include "base/threads/msg_port.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "services/account_records.h"
 
 namespace app {
@@ -20,7 +19,6 @@ class account_t {
 public:
     account_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
               callable_t<void()> changed = {});
-    ~account_t(); // nobody gets an answer any more
 
     bool is_on() const { return has_accounts(settings_); } // else nothing here does anything
     const account_info_t& info() const { return info_; }   // signed out where accounts are off
@@ -68,14 +66,13 @@ private:
     void on_service();
     void load();
 
-    lasting_sender_t& service_;
     config_store_t& settings_;
     const callable_t<void()> changed_;
     account_info_t info_;
     sign_in_options_t options_;
     uint32_t last_number_ = 0;
     std::map<uint32_t, answered_t> open_;
-    msg_port_t port_;
+    service_port_t service_;
     std::optional<config_observer_t> observer_;
 };
 

@@ -51,11 +51,11 @@ void client_event_reporter_t::report(vorlix::vorlix_client& relay, const ipc::cl
     const auto shown = shown_.find(event.channel);
     if (shown == shown_.end())
         log_write_l5(log_, "channel %u was never shown", event.channel);
-    const auto packet = make_ref<vorlix::client_event_packet_t>();
-    packet->kind = of_messages;
-    packet->text = client_event_text(event, shown == shown_.end() ? 0 : now - shown->second);
-    log_write_l7(log_, "%S", packet->text);
-    (void)relay.queue_packet(packet);
+    vorlix::client_event_packet_t packet;
+    packet.kind = of_messages;
+    packet.text = client_event_text(event, shown == shown_.end() ? 0 : now - shown->second);
+    log_write_l7(log_, "%S", packet.text);
+    (void)relay.send_packet(packet);
 }
 
 } // namespace app

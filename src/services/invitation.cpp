@@ -20,10 +20,6 @@ endpoint_t invitation_t::endpoint() const {
     return alias.is_empty() ? endpoint_t() : endpoint_t(endpoint_kind_t::alias, alias);
 }
 
-uint32_t invitation_t::remaining_seconds(uint64_t now_us) const {
-    return is_expired(now_us) ? 0 : static_cast<uint32_t>((expiry - now_us) / 1'000'000);
-}
-
 string_t invitation_t::describe() const {
     return string_format(
         "client ID: %u, alias: %S, name: %S, token: %S", client_id, alias, name, token_hint(token));

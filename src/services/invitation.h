@@ -24,7 +24,6 @@ struct invitation_t {
 
     vorlix::endpoint_t endpoint() const; // names nobody where nobody is known
     bool is_expired(uint64_t now_us) const { return now_us >= expiry; }
-    uint32_t remaining_seconds(uint64_t now_us) const;
     string_t describe() const; // for logs, which never have the whole token
 
     void fields(record_io_t& io) { io.blob(token).u32(client_id).string(alias, name).u64(expiry); }

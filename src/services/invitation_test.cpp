@@ -28,7 +28,6 @@ TEST(invitation, is_stored_in_one_text) {
     EXPECT_EQ(read[0].name, "Anna  a  b");
     EXPECT_EQ(read[0].endpoint(), vorlix::endpoint_t("123456789"));
     EXPECT_EQ(read[1].endpoint(), vorlix::endpoint_t("anna@home"));
-    EXPECT_EQ(read[1].remaining_seconds(7'100'000), 1u);
     EXPECT_TRUE(read[0].is_expired(5'000'000));
     EXPECT_EQ(read[0].describe().find(blob_to_hex(first.token)), string_t::not_found);
 }

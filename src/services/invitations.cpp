@@ -18,21 +18,13 @@ bool is_on(const config_store_t& settings) {
 
 invitations_t::invitations_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                              callable_t<void()> changed)
-    : service_(service), settings_(settings), changed_(std::move(changed)), port_(ui) {
+    : settings_(settings), changed_(std::move(changed)), service_(service, ui) {
     if (is_on(settings)) {
         created_ = invitation_list_load(settings, created_invitations);
         received_ = invitation_list_load(settings, received_invitations);
     }
-    port_.open();
-    service_.add_handler(record_handler<ipc::invitations_t>(
-        [this](const auto& news) { port_.post([this, news] { on_news(*news); }); }));
-    service_.on_service(this, [this] { port_.post([this] { send(invitation_event_t::none, {}); }); });
-}
-
-invitations_t::~invitations_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::invitations_t::packet_info.type);
-    port_.close();
+    service_.hear<ipc::invitations_t>([this](const auto& news) { on_news(*news); });
+    service_.on_service([this] { send(invitation_event_t::none, {}); });
 }
 
 bool invitations_t::invite(const vorlix::endpoint_t& who, uint32_t seconds,

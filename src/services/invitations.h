@@ -1,7 +1,6 @@
 #pragma once
 
-#include "base/threads/msg_port.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "security/permission_profile.h"
 #include "services/invitation_records.h"
 
@@ -19,7 +18,6 @@ class invitations_t {
 public:
     invitations_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                   callable_t<void()> changed = {});
-    ~invitations_t();
 
     const invitation_list_t& created() const { return created_; }
     const invitation_list_t& received() const { return received_; }
@@ -37,11 +35,10 @@ private:
     void on_news(const ipc::invitations_t& news);
     void clean_up();
 
-    lasting_sender_t& service_;
     config_store_t& settings_;
     const callable_t<void()> changed_;
     invitation_list_t created_, received_;
-    msg_port_t port_;
+    service_port_t service_;
 };
 
 } // namespace app

@@ -216,7 +216,7 @@ TEST_F(messages, stay_closed_until_there_is_another_one) {
 
 TEST_F(messages, go_when_they_are_too_old_and_the_relay_has_none) {
     relay.messages[10] = picture("1");
-    relay.messages[10].lifetime = 1;
+    relay.messages[10].lifetime = 5;
     window_t window(*this);
     EXPECT_TRUE(window.shows("1"));
     relay.messages.clear();

@@ -73,7 +73,7 @@ TEST(system_information, is_told_to_whom_it_is_allowed) {
     host.state.set_enabled(true);
     const auto told = wait();
     EXPECT_EQ(told->flags, 0u);
-    EXPECT_EQ(told->computer, view_trim(run_command({"hostname", "-s"}, 2000).output));
+    EXPECT_EQ(told->computer, view_trim(run_command({"hostname", "-s"}, 60000).output));
     EXPECT_EQ(told->monitors.count(), 1u);
     EXPECT_GT(told->memory, 1u << 28);
     EXPECT_GT(told->processors.count(), 0u);

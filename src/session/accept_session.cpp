@@ -201,8 +201,8 @@ void accept_session_t::on_route(const ref_ptr<local::route_t>& route) {
     {
         const std::lock_guard guard(mutex_);
         status_.route = route;
-        const auto own = surroundings_.settings.read("kl.vorlix.fpr");
-        is_own_screen_ = own && !own->text.is_empty() && own->text == route->fingerprint;
+        const string_t own = surroundings_.settings.read_text("kl.vorlix.fpr");
+        is_own_screen_ = !own.is_empty() && own == route->fingerprint;
         update_permissions();
     }
     choices_.set_peer(local::storage_name(peer_identity(), route->fingerprint));

@@ -128,12 +128,10 @@ std::vector<kept_invitations_t::created_t> host_login_t::invitations() const {
 
 blob_t host_login_t::seed() const {
     constexpr char key[] = "kl.vorlix.token_salt";
-    auto salt = process_.settings().read(key);
-    if (!salt || salt->text.is_empty()) {
-        token_salt_renew(process_.settings());
-        salt = process_.settings().read(key);
-    }
-    return peer::remember_seed(blob_from_hex(salt ? salt->text : string_t()), viewer_);
+    config_store_t& settings = process_.settings();
+    if (settings.read_text(key).is_empty())
+        token_salt_renew(settings);
+    return peer::remember_seed(blob_from_hex(settings.read_text(key)), viewer_);
 }
 
 } // namespace app

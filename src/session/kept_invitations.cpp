@@ -13,10 +13,10 @@ constexpr char key[] = "kl.vorlix.invitations";
 
 kept_invitations_t kept_invitations_t::load(const config_store_t& settings) {
     kept_invitations_t kept;
-    const auto value = settings.read(key);
-    if (!value || value->text.is_empty())
+    const string_t value = settings.read_text(key);
+    if (value.is_empty())
         return kept;
-    const blob_t bytes = blob_from_hex(value->text);
+    const blob_t bytes = blob_from_hex(value);
     byte_reader_be_t reader(bytes);
     record_io_t(reader).record(kept);
     if (!reader.failed())

@@ -41,9 +41,6 @@ public:
     peer_setting_t<uint32_t> touch_mode{choices_, "kl.session.touch_mode", "kl.input.touch_mode"};
 };
 
-// View modes have one numbering in files, and another one in menus: 0 original, 1 stretch, 2 shrink.
 view_mode_t view_mode_from_setting(uint32_t number); // one that is unknown is `shrink`, the default
-uint32_t view_mode_to_menu(view_mode_t mode);
-view_mode_t view_mode_from_menu(uint32_t number);
 
 } // namespace app

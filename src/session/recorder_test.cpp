@@ -52,13 +52,16 @@ struct films_t : recorded_session_t {
         }
         return text;
     }
-    // Once the file is complete.
+    // The only one, once it is complete: then its header tells its size.
     std::string film() const {
-        std::vector<std::string> found;
         EXPECT_TRUE(vorlix::comes_true([&] {
-            found = films();
-            return found.size() == 1 && !found.front().empty();
+            const std::filesystem::directory_iterator file(folder.path().c_str());
+            recording_reader_t reader;
+            return file != end(file) && reader.open(file->path().string()).is_success() &&
+                   reader.header().bytes > 0;
         }));
+        const std::vector<std::string> found = films();
+        EXPECT_EQ(found.size(), 1u);
         return found.empty() ? "" : found.front();
     }
 };

@@ -414,8 +414,16 @@ TEST_F(recording_player, plays_at_its_speed) {
     }
     play(folder / "film 0.kelvane");
     const auto second = [&] { return pointer().value_or(point_t{-1, 0}).x; };
+    const auto is_between = [&](int32_t first, int32_t last) { // a busy machine misses some of them
+        return eventually([&] {
+            const int32_t now = second();
+            return first <= now && now <= last;
+        });
+    };
+    ASSERT_TRUE(eventually([&] { return player().status().length_ms == 60000; }));
+    player().restart();
+    player().set_paused(true);
     ASSERT_TRUE(eventually([&] { return second() == 0; }));
-    EXPECT_EQ(player().status().length_ms, 60000u);
 
     player().seek(999); // too near
     EXPECT_FALSE(player().status().aim_ms);
@@ -423,24 +431,24 @@ TEST_F(recording_player, plays_at_its_speed) {
         player().set_speed(nonsense);
     player().set_speed(20);
     const stopwatch_t clock;
+    player().set_paused(false);
     ASSERT_TRUE(eventually([&] { return second() >= 20; }));
     EXPECT_GT(clock.elapsed(), 500000) << "twenty seconds are one now";
     player().set_speed(1);
     player().set_paused(true);
     player().seek(55500);
     ASSERT_TRUE(eventually([&] { return second() == 55; }));
-    player().seek(3000); // back
-    ASSERT_TRUE(eventually([&] { return second() == 3; }));
+    player().seek(30000); // back
+    ASSERT_TRUE(eventually([&] { return second() == 30; }));
     EXPECT_TRUE(player().status().is_paused);
 
     player().restart(); // out of the pause
-    ASSERT_TRUE(eventually([&] { return second() == 1; }));
+    ASSERT_TRUE(is_between(1, 29));
     EXPECT_FALSE(player().status().is_paused);
     player().seek(59500);
     ASSERT_TRUE(eventually([&] { return player().status().position_ms == 60000 && second() == 60; }));
     player().seek(10000); // also from the end
-    ASSERT_TRUE(eventually([&] { return second() == 10; }));
-    ASSERT_TRUE(eventually([&] { return second() == 11; })) << "and it goes on";
+    ASSERT_TRUE(is_between(11, 59)) << "and it goes on";
 }
 
 // Those that people have, from all versions: red, then green, then blue, and the pointer on its way.
@@ -448,6 +456,7 @@ TEST_F(recording_player, plays_old_films) {
     for (const char* const name : {"version_1", "version_2"}) {
         play(string_format("%s/%s.kelvane", FILMS, name));
         ASSERT_TRUE(eventually([&] { return player().status().length_ms == 3060; }));
+        player().restart(); // it may have gone on meanwhile, and what is near counts for nothing
         player().set_paused(true);
         const auto shows = [&](size_t color, point_t place) {
             return eventually([&] {

@@ -3,11 +3,7 @@
 namespace local {
 
 void visitor_t::fields(record_io_t& io) {
-    io.record(viewer, program);
-    if (io.writer())
-        address.write(*io.writer());
-    else
-        address.read(*io.reader());
+    io.record(viewer, program).own_form(address);
     io.u32(channel_mask).boolean(is_scam, is_asked).u32(service_rights);
 }
 

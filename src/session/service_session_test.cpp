@@ -213,13 +213,18 @@ TEST(service_session, asks_who_has_a_window_open) {
 TEST(service_session, is_refused_by_the_user) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        const auto frontend = alice.call(bob);
-        const auto backend = bob.next_process();
-        EXPECT_TRUE(backend->receive<local::visitor_t>());
-        EXPECT_EQ(alice.call(bob)->result(), "tramix_user_busy") << "one question at a time";
+        const auto dismiss = [&] {
+            const auto frontend = alice.call(bob);
+            const auto backend = bob.next_process();
+            EXPECT_TRUE(backend->receive<local::visitor_t>());
+            EXPECT_EQ(alice.call(bob)->result(), "tramix_user_busy") << "one question at a time";
 
-        backend->send(local::end_t(tramix_rejected));
-        EXPECT_EQ(frontend->result(), "tramix_rejected");
+            backend->send(local::end_t(tramix_rejected));
+            EXPECT_EQ(frontend->result(), "tramix_rejected");
+        };
+        dismiss(); // gives him his peace for a second, and a busy machine is slower. The next time it is ten
+        fiber::fiber_sleep(1000);
+        dismiss();
         EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached") << "no second one at once";
     });
 }
@@ -370,13 +375,16 @@ TEST(service_session, counts_a_wrong_password_although_the_viewer_hangs_up) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n");
         ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
-        const auto second = alice.call(bob);
-        EXPECT_TRUE(second->receive<local::host_t>());
-        {
+        const auto fail = [&] {
             const auto first = alice.call(bob);
             type_password(*first, "sesame");
             EXPECT_TRUE(first->receive<local::login_question_t>());
-        }
+        };
+        fail(); // locks her out for a second, and a busy machine is slower. The next time it is ten
+        fiber::fiber_sleep(1000);
+        const auto second = alice.call(bob);
+        EXPECT_TRUE(second->receive<local::host_t>());
+        fail();
         type_password(*second, "secret");
         EXPECT_EQ(second->result(), "tramix_retry_limit_reached");
         EXPECT_EQ(alice.call(bob)->result(), "tramix_retry_limit_reached");
@@ -438,7 +446,7 @@ TEST(service_session, takes_codes_though_its_clock_is_wrong) {
         ASSERT_TRUE(access_password_set(bob.settings(), "secret"));
         ASSERT_TRUE(two_factor_key_store(bob.settings(), two_factor_key_generate()));
         ASSERT_TRUE(vorlix::comes_online(bob.node()));
-        const auto try_code = [&](int64_t lead_s) {
+        const auto try_code = [&](int64_t lead_s, uint32_t ms = enough_time) {
             const auto frontend = alice.call(bob);
             type_password(*frontend, "secret");
             EXPECT_TRUE(frontend->receive<local::login_question_t>());
@@ -447,7 +455,7 @@ TEST(service_session, takes_codes_though_its_clock_is_wrong) {
             answer.code = two_factor_codes(bob.settings(), time).at(1);
             answer.code = string_t(answer.code.view().substr(0, 3)) + " " + answer.code.view().substr(3);
             frontend->send(answer);
-            const auto backend = bob.next_process(2000);
+            const auto backend = bob.next_process(ms);
             const bool is_in = backend && begin(*frontend, *backend);
             frontend->send(local::end_t(tramix_user_close));
             return is_in && backend->result() == "tramix_user_close";
@@ -455,7 +463,7 @@ TEST(service_session, takes_codes_though_its_clock_is_wrong) {
         EXPECT_TRUE(try_code(600));
         relay.kill(); // what it has told still counts
         EXPECT_TRUE(try_code(630));
-        EXPECT_FALSE(try_code(0));
+        EXPECT_FALSE(try_code(0, 2000));
     });
 }
 

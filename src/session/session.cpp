@@ -8,7 +8,6 @@
 #include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "security/account_info.h"
-#include "session/usage_events.h"
 #include "session/viewer_features.h"
 
 namespace app {
@@ -218,7 +217,6 @@ void session_t::call(link_end_t end) {
     request.picture = owner.picture;
     request.channel_mask = call_.channel_mask;
     request.token = account_token(surroundings_.settings);
-    note_usage(request);
     opened->service.send(request);
 }
 
@@ -242,8 +240,6 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
 
 void session_t::close_link(result_t reason) {
     ++link_number_;
-    if (is_live())
-        note_settings();
     std::shared_ptr<link_t> old;
     {
         const std::lock_guard guard(mutex_);
@@ -609,10 +605,6 @@ void session_t::check_settings() {
 void session_t::apply_settings() {
     if (!has_begun_ || !is_live())
         return window_.update_status();
-    const bool follows_pointer = settings_.follow_remote_cursor.get();
-    if (std::exchange(follows_pointer_, follows_pointer).value_or(follows_pointer) != follows_pointer &&
-        surroundings_.events)
-        note_pointer_followed(*surroundings_.events, follows_pointer);
     input_->apply_settings();
     screen_->apply_settings();
     const permission_map_t<bool> told = locked(told_);
@@ -647,37 +639,12 @@ void session_t::switch_sides() {
     tell_service(local::notice_t(notice_kind_t::switch_sides));
 }
 
-void session_t::note_usage(const packet_t& record) const {
-    if (surroundings_.events)
-        app::note_usage(*surroundings_.events, record);
-}
-
-void session_t::note_waking() const {
-    if (surroundings_.events)
-        app::note_waking(*surroundings_.events);
-}
-
-void session_t::note_settings() const {
-    if (!surroundings_.events || player_)
-        return;
-    const auto known_route = route();
-    app::note_settings(*surroundings_.events,
-                       {.wanted_channels = call_.channel_mask,
-                        .channels = locked(channel_mask_),
-                        .quality = settings_.quality_preset.get(),
-                        .is_lossless = settings_.quality_lossless.get(),
-                        .is_adaptive = settings_.quality_adaptive.get(),
-                        .is_direct = known_route ? std::optional(known_route->is_direct) : std::nullopt});
-}
-
 void session_t::tell_service(const packet_t& record) {
-    note_usage(record);
     if (const auto current = current_link())
         current->service.send(record);
 }
 
 void session_t::send(const peer::record_t& record, uint8_t key) {
-    note_usage(record);
     if (const auto current = is_live() ? current_link() : nullptr)
         current->peer.send(record, record.channel(), key);
 }
@@ -708,8 +675,9 @@ ref_ptr<local::route_t> session_t::route() const {
 connection_state_t session_t::state() const {
     return locked(state_);
 }
-bool session_t::is_live() const {
-    return locked(start_ms_) != 0;
+bool session_t::is_live() const { // where he has just left, the line still ends
+    const std::lock_guard guard(mutex_);
+    return start_ms_ != 0 && state_ != connection_state_t::closed;
 }
 uint64_t session_t::elapsed_ms() const {
     const uint64_t start = locked(start_ms_);

@@ -9,7 +9,6 @@
 
 #include "base/threads/timers.h"
 #include "ipc/ipc_channel.h"
-#include "services/telemetry_events.h"
 #include "session/feature_set.h"
 #include "session/records.h"
 #include "session/viewed_screen.h"
@@ -53,8 +52,7 @@ public:
         // To the service, which may have to be started for it. The answer comes on another thread, and may
         // come when the session has gone.
         callable_t<void(callable_t<void(link_end_t)> then)> open_link;
-        callable_t<local::person_t()> owner;       // of this process, on any thread: his name and picture
-        telemetry_event_queue_t* events = nullptr; // of this process, if it has one
+        callable_t<local::person_t()> owner; // of this process, on any thread: his name and picture
     };
     struct call_t {
         string_t address;  // as typed; "/np" at its end: never ask for a password, wait for the user there
@@ -92,8 +90,7 @@ public:
     bool is_for(peer::session_channel_bit_t channel) const override;
     void request_permission(permission_id_t permission, bool on); // which that shows when it is so
     bool can_switch_sides() const;
-    void switch_sides();      // then this computer is seen
-    void note_waking() const; // he has the other computer switched on, to call again
+    void switch_sides(); // then this computer is seen
 
     recording_player_t* player() const { return player_.get(); } // null where it isn't a recording
     bool is_recording() const override { return player_ != nullptr; }
@@ -161,8 +158,6 @@ private:
     void set_state(connection_state_t state, result_t reason = result_success);
     void end_with(const link_t* link, result_t result); // on any thread, as the next two
     void tell_window(callable_t<void(session_window_t&)> call);
-    void note_usage(const packet_t& record) const;
-    void note_settings() const;
     std::shared_ptr<link_t> current_link() const;
     template <class T>
     T locked(const T& value) const {
@@ -215,7 +210,6 @@ private:
     enum class cover_t { nothing, notice, silence } cover_ = cover_t::nothing;
     peer_choices_t choices_;
     peer_settings_t settings_{choices_};
-    std::optional<bool> follows_pointer_;        // as last seen
     std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
 
     std::unique_ptr<recording_player_t> player_;

@@ -19,8 +19,8 @@ const char* key_of_beginning(session_side_t side) {
 
 string_t own_recordings_folder(const config_store_t& settings) {
     constexpr uint32_t own_folder = 2;
-    const auto own = settings.read("kl.recording.path");
-    return own && settings.read_uint32("kl.recording.path_cfg") == own_folder ? own->text : string_t();
+    const bool is_own = settings.read_uint32("kl.recording.path_cfg") == own_folder;
+    return is_own ? settings.read_text("kl.recording.path") : string_t();
 }
 
 recording_control_t::recording_control_t(feature_session_t& session)

@@ -63,10 +63,7 @@ tunnel_list_t::tunnel_list_t(const config_store_t& store, tunnel_direction_t dir
                              const tunnel_peer_t& peer)
     : direction_(direction), peer_(peer) {
     for (const scope_t scope : {scope_t::alias, scope_t::id}) {
-        const string_t its_key = key(scope);
-        const auto stored = its_key.is_empty() ? std::nullopt : store.read(its_key);
-        for (tokenizer_t texts(stored ? stored->text : string_t(), ",", true); texts.has_token();
-             texts.next()) {
+        for (tokenizer_t texts(store.read_text(key(scope)), ",", true); texts.has_token(); texts.next()) {
             if (!texts.token().is_empty())
                 rules_[static_cast<size_t>(scope)].push_back(tunnel_rule_t::parse(texts.token()));
         }
@@ -148,11 +145,7 @@ bool tunnel_list_t::has_conflicts() const {
 // --- What runs
 
 void tunnel_config_t::entry_t::fields(record_io_t& io) {
-    io.u16(port);
-    if (io.writer())
-        target.write(*io.writer());
-    else
-        target.read(*io.reader());
+    io.u16(port).own_form(target);
 }
 
 tunnel_config_t::tunnel_config_t(const tunnel_list_t& forward_rules, const tunnel_list_t& backward_rules) {

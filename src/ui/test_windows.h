@@ -1,10 +1,13 @@
 #pragma once
 
+#include <gtk/gtk.h>
+
 #include <functional>
 #include <thread>
 
 #include "base/test_desktop.h"
 #include "ui/toolkit/gtk_thread.h"
+#include "ui/toolkit/window.h"
 
 // For tests only.
 namespace app {
@@ -44,12 +47,37 @@ inline test_windows_t& test_windows() { // GTK can't change its display, so ther
     return windows;
 }
 
+// Until the window manager has given it the keyboard, keys go elsewhere.
+inline void wait_for_keys(const window_t& window) {
+    EXPECT_TRUE(eventually([&] {
+        bool has_them = false;
+        test_windows().thread.send([&] { has_them = window.has_focus(); });
+        return has_them;
+    }));
+}
+// Whether any window has it, or none is open. For their thread.
+inline bool are_ready_for_keys() {
+    bool is_open = false, has_them = false;
+    GList* const windows = gtk_window_list_toplevels();
+    for (const GList* each = windows; each; each = each->next) {
+        is_open |= gtk_widget_get_mapped(GTK_WIDGET(each->data)) != 0;
+        has_them |= gtk_window_is_active(GTK_WINDOW(each->data)) != 0;
+    }
+    g_list_free(windows);
+    return has_them || !is_open;
+}
+
 inline void use_windows(const std::function<void(test_desktop_t&)>& person) {
     test_windows_t& windows = test_windows();
     std::thread thread;
     windows.thread.post([&] { // once it runs: before, it takes no send()
         thread = std::thread([&] {
             try {
+                eventually([&] { // keys go nowhere before
+                    bool are_ready = false;
+                    windows.thread.send([&] { are_ready = are_ready_for_keys(); });
+                    return are_ready;
+                });
                 person(windows.desktop);
             } catch (const std::exception& error) {
                 ADD_FAILURE() << error.what();

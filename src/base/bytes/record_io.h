@@ -83,6 +83,12 @@ public:
         return (records.fields(*this), ..., *this);
     }
 
+    template <class T>
+    record_io_t& own_form(T& field) { // of what writes and reads itself, as an endpoint
+        writer_ ? field.write(*writer_) : field.read(*reader_);
+        return *this;
+    }
+
     // An array_t or list_t behind a u32 count. Its entries are records, texts, blobs, results, byte arrays,
     // or numbers in the width of their type. What else they are is told:
     //   io.list(keys, [&](auto& key) { io.varint(key); })

@@ -93,7 +93,7 @@ TEST(ref_ptr, deletes_with_the_last_owner) {
     ref_ptr<counted_t> third(first.get());
     first = nullptr;
     second = std::move(second);
-    EXPECT_EQ(ref_cast<counted_t>(second), third);
+    EXPECT_EQ(second.get(), third.get());
     third = nullptr;
     EXPECT_EQ(alive, 1);
     second = nullptr;

@@ -93,9 +93,4 @@ ref_ptr<T> make_ref(Args&&... args) {
     return reference;
 }
 
-template <class T, class U>
-ref_ptr<T> ref_cast(const ref_ptr<U>& reference) { // empty when the object is no T
-    return ref_ptr<T>(dynamic_cast<T*>(reference.get()));
-}
-
 } // namespace base

@@ -66,11 +66,6 @@ bool path_is_dir(const string_t& path) {
     return found && S_ISDIR(found->st_mode);
 }
 
-bool path_is_regular_file(const string_t& path) {
-    const auto found = status(path);
-    return found && S_ISREG(found->st_mode);
-}
-
 bool path_is_rw_for_user(const string_t& path) {
     const auto found = status(path);
     if (!found)

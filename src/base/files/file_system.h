@@ -9,7 +9,6 @@ namespace base {
 
 bool path_exists(const string_t& path);
 bool path_is_dir(const string_t& path);
-bool path_is_regular_file(const string_t& path);
 // By the permission bits and this process's real user and group alone: root gets no exception.
 bool path_is_rw_for_user(const string_t& path);
 int64_t file_mtime_us(const string_t& path); // 0 where there is no file

@@ -59,8 +59,6 @@ TEST(file_system, makes_hundreds_of_directories_on_a_small_stack) {
 TEST(file_system, tells_what_a_path_is) {
     const scratch_dir_t directory;
     write_file(directory / "file", "");
-    EXPECT_TRUE(path_is_regular_file(directory / "file"));
-    EXPECT_FALSE(path_is_regular_file("/dev/null"));
     EXPECT_EQ(file_mtime_us(directory / "missing"), 0);
 
     for (const auto& [mode, is_rw] :

@@ -185,12 +185,6 @@ bool http_headers_t::connection_close() const {
     return field != fields.end() && ascii_to_lower(field->second).find("close") != string_t::not_found;
 }
 
-int32_t http_find_header_end(std::span<const uint8_t> bytes) {
-    constexpr char_view_t end = "\r\n\r\n";
-    const size_t found = text_of(bytes).find(end);
-    return found == char_view_t::npos ? -1 : static_cast<int32_t>(found + end.size());
-}
-
 http_response_t http_response_parse(std::span<const uint8_t> head) {
     http_response_t response;
     http_parser_t parser(text_of(head));

@@ -33,9 +33,6 @@ struct http_response_t {
     http_headers_t headers;
 };
 
-// The offset behind the empty line that ends a head, or -1 where it hasn't arrived yet.
-int32_t http_find_header_end(std::span<const uint8_t> bytes);
-
 // Reads a head, whatever follows it. A malformed one raises http_parse_exception_t. There is no limit to its
 // size: whoever receives the bytes sets one.
 http_response_t http_response_parse(std::span<const uint8_t> head);

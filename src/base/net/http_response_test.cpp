@@ -29,10 +29,9 @@ http_response_t ask(const test_server_t& proxy, const std::string& more_headers)
 
     std::vector<uint8_t> head;
     uint8_t byte;
-    while (http_find_header_end(head) < 0 && recv(connection, &byte, 1, 0) == 1)
+    while (!text_of(head).ends_with("\r\n\r\n") && recv(connection, &byte, 1, 0) == 1)
         head.push_back(byte);
     close(connection);
-    EXPECT_EQ(http_find_header_end(head), int32_t(head.size()));
     return http_response_parse(head);
 }
 

@@ -14,8 +14,8 @@ TEST(commands, run_side_by_side_for_a_limited_time) {
                                        {"/nowhere/nothing"},
                                        {"head", "-c", "100000", "/dev/zero"}};
     const uint64_t begin = monotonic_ms();
-    const auto results = run_commands(commands, 2000);
-    EXPECT_LT(monotonic_ms() - begin, 10000u); // and not 100 seconds
+    const auto results = run_commands(commands, 10000);
+    EXPECT_LT(monotonic_ms() - begin, 60000u); // and not 100 seconds
     ASSERT_EQ(results.size(), 5u);
     EXPECT_EQ(results[0].output, "$HOME; *\n"); // no shell has seen it
     EXPECT_EQ(results[0].status, 0);

@@ -34,11 +34,6 @@ std::optional<login_session_t> active_login_session() {
     return answer().session;
 }
 
-uint32_t login_session_active_value() {
-    const auto session = active_login_session();
-    return session ? session->number : UINT32_MAX;
-}
-
 void login_session_set(std::optional<login_session_t> session) {
     {
         const std::lock_guard lock(answer().mutex);

@@ -28,7 +28,6 @@ struct login_session_t {
 // desktop/login_manager.h keeps it current. In a process without that, and on a computer without a login
 // manager, it is the process's own user.
 std::optional<login_session_t> active_login_session();
-uint32_t login_session_active_value(); // its number; UINT32_MAX for nobody
 
 login_session_t own_login_session();
 void login_session_set(std::optional<login_session_t> session);

@@ -7,7 +7,7 @@ namespace base {
 namespace {
 
 TEST(login_session, is_the_own_user_until_somebody_knows_better) {
-    EXPECT_EQ(login_session_active_value(), getuid());
+    EXPECT_EQ(own_login_session().user_id, getuid());
     EXPECT_EQ(active_login_session(), own_login_session());
 }
 
@@ -23,7 +23,6 @@ TEST(login_session, tells_its_observers_of_each_change) {
 
         login_session_set({});
         EXPECT_EQ(active_login_session(), std::nullopt);
-        EXPECT_EQ(login_session_active_value(), UINT32_MAX);
         EXPECT_EQ(calls, 2);
     }
     login_session_set(own_login_session());

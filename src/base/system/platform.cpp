@@ -102,14 +102,6 @@ string_t distribution_description() {
     return os_description(os_distribution);
 }
 
-bool cpu_has_sse2() {
-#ifdef __x86_64__
-    return __builtin_cpu_supports("sse2");
-#else
-    return false;
-#endif
-}
-
 bool cpu_has_avx2() {
 #ifdef __x86_64__
     return __builtin_cpu_supports("avx2");

@@ -31,7 +31,6 @@ string_t os_description(uint32_t parts);
 string_t distribution_description(); // the kernel's name where nothing describes the distribution
 
 // For the choice of faster code: whether the processor has it and the system keeps its registers.
-bool cpu_has_sse2();
 bool cpu_has_avx2();
 
 uint64_t system_total_ram(); // in the kernel's unit, which is one byte on 64-bit machines; 0 when unknown

@@ -77,7 +77,6 @@ TEST(platform, knows_the_machine) {
     EXPECT_GT(system_total_ram(), 1u << 20);
     const std::string facts = read_file("/proc/cpuinfo");
     EXPECT_EQ(system_has_hypervisor(), facts.find(" hypervisor") != facts.npos);
-    EXPECT_EQ(cpu_has_sse2(), facts.find(" sse2") != facts.npos);
     EXPECT_EQ(cpu_has_avx2(), facts.find(" avx2") != facts.npos);
 }
 

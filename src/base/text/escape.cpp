@@ -11,18 +11,6 @@ constexpr char_view_t escaped = "\t\n\r\\\"";
 constexpr char_view_t letters = "tnr\\\"";
 constexpr size_t without_quote = 4;
 
-string_t escape(char_view_t text, size_t kinds) {
-    string_t out;
-    out.reserve(static_cast<uint32_t>(text.size()));
-    for (const char c : text) {
-        const size_t kind = escaped.substr(0, kinds).find(c);
-        if (kind != escaped.npos)
-            out.append('\\');
-        out.append(kind == escaped.npos ? c : letters[kind]);
-    }
-    return out;
-}
-
 // Reads the digits behind "\u", fewer where the text ends sooner, and returns how many; 0 where they are
 // none.
 size_t read_byte(char_view_t digits, char& byte) {
@@ -62,20 +50,24 @@ string_t unescape(char_view_t text, size_t kinds) {
 
 } // namespace
 
-string_t string_escape(char_view_t text) {
-    return escape(text, escaped.size());
-}
-
-string_t string_unescape(char_view_t text) {
-    return unescape(text, letters.size());
-}
-
 string_t config_escape(char_view_t text) {
-    return escape(text, without_quote);
+    string_t out;
+    out.reserve(static_cast<uint32_t>(text.size()));
+    for (const char c : text) {
+        const size_t kind = escaped.substr(0, without_quote).find(c);
+        if (kind != escaped.npos)
+            out.append('\\');
+        out.append(kind == escaped.npos ? c : letters[kind]);
+    }
+    return out;
 }
 
 string_t config_unescape(char_view_t text) {
     return unescape(text, without_quote);
+}
+
+string_t string_unescape(char_view_t text) {
+    return unescape(text, letters.size());
 }
 
 } // namespace base

@@ -9,9 +9,8 @@ namespace {
 
 TEST(escape, keeps_a_text_on_one_line_and_gives_it_back) {
     const string_t text = "a\tb\r\nc \"d\" \\n \x01 é";
-    EXPECT_EQ(string_escape(text), "a\\tb\\r\\nc \\\"d\\\" \\\\n \x01 é");
     EXPECT_EQ(config_escape(text), "a\\tb\\r\\nc \"d\" \\\\n \x01 é");
-    EXPECT_EQ(string_unescape(string_escape(text)), text);
+    EXPECT_EQ(string_unescape(config_escape(text)), text);
     EXPECT_EQ(config_unescape(config_escape(text)), text);
 }
 

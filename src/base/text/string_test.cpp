@@ -3,10 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <vector>
 
-#include "base/errors/exception.h"
 #include "base/text/caseless.h"
 #include "base/text/utf8.h"
 
@@ -141,7 +139,7 @@ TEST(utf8, cuts_between_characters) {
     EXPECT_EQ(utf8_cut("é", 0), "");
 }
 
-TEST(string, reshapes_names_and_quotes) {
+TEST(string, loses_what_is_around_it) {
     EXPECT_EQ(string_strip_enclosing("\"x\"", '"'), "x");
     EXPECT_EQ(string_strip_enclosing("\"", '"'), "\"");
     EXPECT_EQ(string_strip_enclosing("x\"", '"'), "x\"");

@@ -31,7 +31,9 @@ TEST(worker_pool, has_its_threads_while_it_runs) {
         EXPECT_THAT(order, testing::ElementsAre(1, 2, 3));
         EXPECT_THROW(pool.call_wait([] { throw invalid_state_exception_t(); }), invalid_state_exception_t);
         pool.stop();
-        EXPECT_TRUE(eventually([] { return threads_named("ctrl") + threads_named("wrk0") == 0; }));
+        EXPECT_TRUE(eventually([] { // a thread is still listed for a moment after it was joined
+            return threads_named("ctrl") + threads_named("wrk0") + threads_named("wrk1") == 0;
+        }));
         EXPECT_EQ(dropped, 0);
     }
 }

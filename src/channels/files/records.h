@@ -54,7 +54,6 @@ struct file_info_t {
         return !(kind & (folder | link | block_device | character_device | fifo | socket));
     }
     bool is_hidden() const { return kind & hidden; }
-    bool is_unreadable() const { return kind & unreadable; }
     std::optional<uint32_t> mode() const; // as of chmod(), without set-user-ID
     void set_mode(uint32_t mode);
     void set_id(uint32_t its_id);

@@ -49,7 +49,7 @@ void connect_target_t::fields(record_io_t& io) {
     io.u32(flags, id).string(alias).blob(fingerprint);
     if (!(flags & is_online))
         return;
-    own_form(io, addresses);
+    io.own_form(addresses);
     uint32_t address = outside_address.ipv4().value();
     uint16_t port = outside_address.first_port();
     io.u32(address).u16(port);

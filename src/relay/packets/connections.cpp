@@ -1,20 +1,6 @@
 #include "relay/packets/connections.h"
 
-#include "base/text/format.h"
-
 namespace vorlix {
-
-string_t connection_flags_to_string(uint32_t flags) {
-    string_t text;
-    for (uint32_t bit = 0; bit < 32; ++bit) {
-        if (!(flags & uint32_t{1} << bit))
-            continue;
-        if (!text.is_empty())
-            text += " ";
-        text += bit == 0 ? "direct" : bit == 1 ? "scam" : string_format("%u", bit);
-    }
-    return text.is_empty() ? "none" : text;
-}
 
 namespace {
 

@@ -17,10 +17,6 @@ namespace vorlix {
 //
 // and directly, a punch_response_t answers the punch_request_t, and word_packet_t ends the session.
 
-// What a session is, for the log: "direct", "scam", or "none".
-enum : uint32_t { connection_is_direct = 1 << 0, connection_is_scam = 1 << 1 };
-string_t connection_flags_to_string(uint32_t flags);
-
 struct punch_request_t : request_class_t<punch_request_t, 8> {
     enum : uint8_t {
         wants_addresses = 1 << 0, // and tells its own
@@ -37,7 +33,7 @@ struct punch_request_t : request_class_t<punch_request_t, 8> {
 
 struct punch_response_t : response_class_t<punch_response_t, 9> {
     // Only a relay may set these. From another computer they mean nothing.
-    enum : uint32_t { is_scam = connection_is_scam, has_first_time = 1 << 3, has_second_time = 1 << 4 };
+    enum : uint32_t { is_scam = 1 << 1, has_first_time = 1 << 3, has_second_time = 1 << 4 };
 
     uint16_t tag = 0;
     array_t<address_entry_t> addresses;

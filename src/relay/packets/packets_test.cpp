@@ -596,9 +596,9 @@ TEST(relay_packets, have_these_bytes_for_address_books) {
          one + key + "17 00000001 78"},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(roster_request_name(c.kind));
         char kind[3];
         std::snprintf(kind, sizeof(kind), "%02x", static_cast<unsigned>(c.kind));
+        SCOPED_TRACE(kind);
 
         roster_request_t request(c.kind, 7);
         request.value = 1;
@@ -693,10 +693,6 @@ TEST(relay_packets, describe_themselves_for_the_log) {
     target.alias = "a";
     target.fingerprint = blob_from_hex("00aabbccddeeff112233");
     EXPECT_EQ(target.to_string(), "9 (a) (FPR: 00aabbccddee)");
-    EXPECT_EQ(connection_flags_to_string(0), "none");
-    EXPECT_EQ(connection_flags_to_string(0x13), "direct scam 4");
-    EXPECT_STREQ(roster_request_name(roster_request_kind_t::roster_batch), "req_roster_batch_o");
-    EXPECT_STREQ(roster_request_name(roster_request_kind_t{99}), "req_invalid");
 }
 
 } // namespace

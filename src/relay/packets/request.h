@@ -57,10 +57,4 @@ struct status_response_t : response_class_t<status_response_t<type>, type> {};
 
 using device_id_t = std::array<uint8_t, 16>;
 
-// For what writes and reads itself: a hardware address, an endpoint.
-template <class T>
-void own_form(record_io_t& io, T& field) {
-    io.writer() ? field.write(*io.writer()) : field.read(*io.reader());
-}
-
 } // namespace vorlix

@@ -1,7 +1,5 @@
 #include "relay/packets/roster.h"
 
-#include <iterator>
-
 #include "base/text/ascii.h"
 #include "base/text/format.h"
 
@@ -32,38 +30,6 @@ roster_place_t::roster_place_t(const roster_item_t& item, uint8_t sort_key, uint
     else if (sort_key != by_name)
         text = item.alias.is_empty() && !item.address.is_empty() ? item.address : address_text(item);
     text = ascii_to_lower(text);
-}
-
-const char* roster_request_name(roster_request_kind_t kind) {
-    static constexpr const char* names[] = {
-        "req_invalid",
-        "req_get_rosters",
-        "req_add_roster",
-        "req_delete_roster",
-        "req_update_roster",
-        "req_get_roster_items",
-        "req_add_roster_item",
-        "req_delete_roster_item",
-        "req_update_roster_item",
-        "req_tag_roster_item",
-        "req_untag_roster_item",
-        "req_get_roster_tags",
-        "req_delete_roster_tag",
-        "req_rename_roster_tag",
-        "req_add_multiple_roster_items",
-        "req_delete_multiple_roster_items",
-        "req_move_multiple_roster_items",
-        "req_tag_multiple_roster_items",
-        "req_untag_multiple_roster_items",
-        "req_delete_multiple_roster_tags",
-        "req_rename_multiple_roster_tags",
-        "req_add_multiple_rosters",
-        "req_delete_multiple_rosters",
-        "req_update_multiple_rosters",
-        "req_roster_batch_o",
-    };
-    const auto number = static_cast<size_t>(kind);
-    return number < std::size(names) ? names[number] : names[0];
 }
 
 void roster_query_t::fields(record_io_t& io) {

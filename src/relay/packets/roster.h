@@ -106,7 +106,6 @@ enum class roster_request_kind_t : uint8_t {
     update_multiple_rosters,
     roster_batch,
 };
-const char* roster_request_name(roster_request_kind_t kind); // for the log: "req_get_rosters"
 
 struct roster_request_t : request_class_t<roster_request_t, 27, 2> {
     roster_request_kind_t kind;

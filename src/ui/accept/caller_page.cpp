@@ -13,13 +13,8 @@ namespace app {
 namespace {
 
 constexpr int32_t column_width = 330;
-constexpr extent_t picture_size = {100, 100};
-
-constexpr button_style_t big(color_t fill) {
-    button_style_t style = filled(fill);
-    style.size = {1, 45};
-    return style;
-}
+constexpr int32_t picture_size = 100;
+constexpr extent_t button_size = {1, 45};
 
 } // namespace
 
@@ -34,8 +29,8 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
                             session_->ask_switch_back();
                     },
                     {.drawing = {"swap_sides"}}),
-      accept_(tr("kl.accept.btn.accept"), {this, &caller_page_t::accept}, big(accept_green)),
-      dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, big(alert_red)),
+      accept_(tr("kl.accept.btn.accept"), {this, &caller_page_t::accept}, filled(accept_green, button_size)),
+      dismiss_(tr("kl.accept.btn.dismiss"), {this, &caller_page_t::dismiss}, filled(alert_red, button_size)),
       panels_(settings, [this](bool comes_to_top) {
           has_news_ = !is_seen_;
           owner_.told(comes_to_top);
@@ -55,8 +50,7 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
                  gap({-1, 8}),
                  switch_sides_,
                  row({.spacing = 8, .same_sizes = true}, grow(accept_), grow(dismiss_)));
-    add(grow(row(
-            {}, grow(shield_), column({.size = {1, -1}, .panel = {.background = line_grey}}), grow(panels_))),
+    add(grow(row({}, grow(shield_), upright_rule(), grow(panels_))),
         rule(),
         row({.spacing = 5, .border = 5, .panel = {.background = white}},
             state_drawing_,
@@ -136,11 +130,8 @@ string_t caller_page_t::title() const {
 
 void caller_page_t::show_person() {
     const local::person_t& viewer = status_.viewer;
-    const picture_t picture = decode_picture({viewer.picture.data(), viewer.picture.size()});
-    if (picture.is_set())
-        picture_.set(picture.fitted(picture_size));
-    else
-        picture_.set(drawing_t{"person", picture_size.width, strong_blue});
+    picture_.set(decode_picture({viewer.picture.data(), viewer.picture.size()}),
+                 {"person", picture_size, strong_blue});
     name_.set_text(viewer.name);
     address_.set_text("(" + title() + ")");
 }

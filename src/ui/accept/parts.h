@@ -12,8 +12,7 @@ namespace app {
 // get the next one.
 class caller_panel_t : public column_t {
 public:
-    explicit caller_panel_t(const string_t& its_title, const layout_t& layout = {})
-        : column_t(layout), title(its_title) {}
+    explicit caller_panel_t(const string_t& its_title) : title(its_title) {}
     const string_t title; // of the button that shows it
 
     virtual void set_session(accept_session_t* session) = 0; // null: it is over, and what was said stays

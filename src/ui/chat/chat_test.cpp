@@ -39,13 +39,14 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         wait_for_picture();
         const auto tell = [&](const peer::chat_t& record) { host.say(record); };
         const auto is_open = [&] { return desktop.shows("And now?"); };
+        const auto has_keyboard = [&] {
+            return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) != "Kelvane\n";
+        };
 
         say(tell, "Hello?");
         desktop.click("Chat");
         EXPECT_TRUE(reads(desktop, "Hello?\n"));
-        EXPECT_TRUE(eventually([&] { // it has the keyboard
-            return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) != "Kelvane\n";
-        }));
+        EXPECT_TRUE(eventually(has_keyboard));
         desktop.type("And now?");
         EXPECT_TRUE(eventually(is_open));
         desktop.click("Chat");
@@ -55,7 +56,7 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
 
         // However long he holds the button
         desktop.click("Chat");
-        EXPECT_TRUE(eventually(is_open));
+        EXPECT_TRUE(eventually([&] { return is_open() && has_keyboard(); }));
         sleep_ms(200);
         desktop.hold();
         EXPECT_TRUE(eventually([&] { return !is_open(); }));

@@ -19,10 +19,7 @@ constexpr icon_button_style_t icon_style(bool has_files) {
 // Files that were copied on the other screen: two clicks fetch them, and later open their folder again.
 class clipboard_icon_t final : public session_piece_t {
 public:
-    explicit clipboard_icon_t(session_t& session) : session_(session) {
-        progress_.set_size({16, 20});
-        add(icon_, progress_);
-    }
+    explicit clipboard_icon_t(session_t& session) : session_(session) { add(icon_, progress_); }
 
     void refresh() override {
         const clipboard_t* const clipboard = session_.find<clipboard_t>();
@@ -55,7 +52,7 @@ private:
     uint64_t clicked_ms_ = 0;
     std::optional<offered_files_t::kind_t> shown_;
     icon_button_t icon_{icon_style(false), {this, &clipboard_icon_t::on_click}};
-    progress_bar_t progress_{progress_bar_t::direction_t::up};
+    progress_bar_t progress_;
 };
 
 } // namespace

@@ -15,7 +15,7 @@ namespace {
 
 using peer::transfer_t;
 
-constexpr extent_t picture_size = {64, 64};
+constexpr int32_t picture_size = 64;
 constexpr int32_t list_width = 250;
 constexpr color_t name_green = rgb(0x22, 0xAA, 0x22);
 
@@ -80,11 +80,8 @@ public:
         if (shown_ && *shown_ == person.picture)
             return;
         shown_ = person.picture;
-        const picture_t picture = decode_picture({person.picture.data(), person.picture.size()});
-        if (picture.is_set())
-            picture_.set(picture.fitted(picture_size));
-        else
-            picture_.set(drawing_t{"person", picture_size.width, strong_blue});
+        picture_.set(decode_picture({person.picture.data(), person.picture.size()}),
+                     {"person", picture_size, strong_blue});
     }
     void allow_transfers(bool on) {
         panel_.allow_transfers(on);

@@ -96,13 +96,13 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
                 desktop.press("shift+Tab");
             desktop.press("Return");
         };
-        desktop.type("other"); // the list has the keys since it opened
+        desktop.press("o"); // the list has the keys since it opened
         choose("Rename", 2);
         answer("No", 1);
         desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/other/c.txt"), "there/");
         desktop.press("Home");
-        desktop.type("folder");
+        desktop.press("f");
         choose("Rename", 2);
         answer("Yes", 2);
         answer("Copy and replace", 3);
@@ -129,11 +129,14 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
             desktop.press("Tab");
         make_folder("new");
         row(desktop, "new", false);
+        desktop.press("n"); // a row may be there before it is selected
         desktop.press("F2");
         desktop.press("ctrl+a");
         desktop.type("old");
         desktop.press("Return");
         row(desktop, "old", false);
+        for (const char* const key : {"Home", "o"})
+            desktop.press(key);
         choose("Rename", 2);
         desktop.wait_for("old, 0 B, Finished (Download)");
         EXPECT_TRUE(std::filesystem::is_directory(path("here/old")));

@@ -23,9 +23,7 @@ icon_button_style_t way(const char* name) {
 }
 
 list_style_t columns() {
-    return {.columns = {{.title = tr("kl.file_browser.sort_header_file_name"),
-                         .grows = true,
-                         .is_editable = true},
+    return {.columns = {{.title = tr("kl.file_browser.sort_header_file_name"), .grows = true},
                         {.title = tr("kl.file_browser.sort_header_file_size"),
                          .is_number = true,
                          .widest = size_text(1023 << 10)},
@@ -88,7 +86,7 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
         if (!is_showing_)
             note_choice();
     });
-    list_.on_edit([this](uint32_t row, uint32_t, const string_t& name) { end_edit(row, name); });
+    list_.on_edit({this, &file_panel_t::end_edit});
     list_.on_edit_canceled([this] {
         rows_.show_new({});
         show_rows();

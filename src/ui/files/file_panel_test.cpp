@@ -7,7 +7,7 @@
 #include "base/system/clocks.h"
 #include "base/system/user.h"
 #include "channels/files/local_files.h"
-#include "ui/test_windows.h"
+#include "ui/test_double_click.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -88,10 +88,14 @@ protected:
         EXPECT_TRUE(eventually([&] { return rows(desktop) == expected; })) << rows(desktop);
     }
     point_t row(const test_desktop_t& desktop, const std::string& name) const {
-        for (const auto& shown : desktop.shown())
-            if (shown.text == name || shown.text.starts_with(name + ","))
-                return shown.place.center();
-        throw std::runtime_error("There is no row " + name);
+        std::optional<point_t> found;
+        EXPECT_TRUE(eventually([&] { // a dialog may still be in the place of the rows
+            for (const auto& shown : desktop.shown())
+                if (!found && (shown.text == name || shown.text.starts_with(name + ",")))
+                    found = shown.place.center();
+            return found.has_value();
+        })) << name;
+        return found.value_or(point_t());
     }
     std::string selected() const {
         std::string all;
@@ -204,6 +208,7 @@ TEST_F(file_panel, is_used_by_pointer) {
         // A name that is there already.
         desktop.click(row(desktop, "notes.txt"), 3);
         desktop.click("Rename");
+        desktop.wait_for("notes.txt"); // in its field
         desktop.press("ctrl+a");
         desktop.type("picture.png");
         desktop.press("Return");
@@ -211,8 +216,7 @@ TEST_F(file_panel, is_used_by_pointer) {
         desktop.click("OK");
         expect_rows(desktop, ".. sub picture.png notes.txt");
 
-        desktop.move(row(desktop, ".."));
-        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+        double_click(desktop, row(desktop, ".."));
         desktop.wait_for(std::filesystem::path(folder_.path().c_str()).parent_path());
     });
 }

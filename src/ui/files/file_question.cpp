@@ -45,15 +45,13 @@ public:
                     label(tr("kl.dlg.file.delete_confirm.msg"), wrapped),
                     label(shown_file_name(transfer.question->path), {.is_bold = true, .wraps = true}),
                     for_all_);
-        const auto style = [](color_t fill) {
-            button_style_t filling = filled(fill);
-            filling.size = dialog_button.size;
-            return filling;
-        };
-        set_buttons(
-            button(tr("kl.dlg.file.delete_confirm.delete"), answer(file_choice_t::go_on), style(alert_red)),
-            button(tr("kl.dlg.file.delete_confirm.keep"), answer(file_choice_t::skip), style(accept_green)),
-            cancel_);
+        set_buttons(button(tr("kl.dlg.file.delete_confirm.delete"),
+                           answer(file_choice_t::go_on),
+                           filled(alert_red, dialog_button.size)),
+                    button(tr("kl.dlg.file.delete_confirm.keep"),
+                           answer(file_choice_t::skip),
+                           filled(accept_green, dialog_button.size)),
+                    cancel_);
     }
 };
 

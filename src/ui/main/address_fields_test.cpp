@@ -128,12 +128,15 @@ TEST_F(address_fields, close_a_session_that_is_behind) {
         number.number = 7;
         host.tell(number);
         wait_for_picture();
+        const char* const privacy = "Privacy mode on remote screen deactivated";
+        desktop.wait_for(privacy);
         const rect_t tab = desktop.wait_for("10.0.0.2").place;
         test_windows().thread.send([&] { window().show_page(main_page_kind_t::welcome); });
         desktop.wait_for("Welcome");
         desktop.click(point_t{tab.left - 35, tab.center().y}); // its cross
         desktop.wait_for("Leave a comment on this session. You can read it later at https://my.kelvane.com");
         EXPECT_FALSE(desktop.shows("Actions")); // they would take the place of what he writes
+        EXPECT_FALSE(desktop.shows(privacy));   // nor is there a screen any more
     });
 }
 

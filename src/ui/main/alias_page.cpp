@@ -15,19 +15,13 @@ constexpr uint32_t pause_ms = 500; // after the last letter
 constexpr color_t error_red = rgb(236, 28, 36);
 constexpr extent_t button_size = {120, 30};
 
-button_style_t choose_style() {
-    button_style_t style = filled(accept_green);
-    style.size = button_size;
-    return style;
-}
-
 string_t whole(const string_t& name) {
     const string_t suffix = alias_suffix();
     return name.ends_with(suffix) ? name : name + suffix;
 }
 
 string_t own_alias(const config_store_t& settings) {
-    return alias_is_full(settings) ? settings.read("kl.vorlix.alias")->text : string_t();
+    return alias_is_full(settings) ? settings.read_text("kl.vorlix.alias") : string_t();
 }
 
 // How others call this computer by default: by the name that its users know.
@@ -63,10 +57,10 @@ alias_page_t::alias_page_t(page_frame_t& frame)
       application_(frame.application()), addresses_(frame.computers().addresses),
       status_("", {.font = "DejaVu Sans 12", .color = white, .is_bold = true, .wraps = true}),
       status_area_({.border = 5, .size = {-1, 30}}, grow(status_)), name_({}, {this, &alias_page_t::choose}),
-      choose_(tr("kl.alias.claim_alias"), {this, &alias_page_t::choose}, choose_style()),
-      port_(application_.surroundings().ui),
+      choose_(tr("kl.alias.claim_alias"), {this, &alias_page_t::choose}, filled(accept_green, button_size)),
+      service_(application_.service(), application_.surroundings().ui),
       observer_(application_.surroundings().settings, string_array_t{"kl.vorlix.alias"}, [this] {
-          port_.post({this, &alias_page_t::show});
+          service_.post({this, &alias_page_t::show});
       }) {
     string_t menu = tr("kl.connect.share.myid");
     for (const char_view_t end : {":", "：", " ", "\u00a0", "\u202f"}) { // French has a blank before it
@@ -93,26 +87,13 @@ alias_page_t::alias_page_t(page_frame_t& frame)
 
     name_.set_text(suggested_alias());
     name_.on_change({this, &alias_page_t::on_typed});
-    lasting_sender_t& service = application_.service();
-    service.add_handler(
-        record_handler<ipc::alias_chosen_t>([this](const ref_ptr<ipc::alias_chosen_t>& answer) {
-            port_.post([this, answer] {
-                given_ = answer->alias;
-                on_chosen(answer->result);
-            });
-        }));
-    service.on_service(this, [this] { // another one, which knows nothing of a wish
-        port_.post([this] { on_chosen(result_closed); });
+    service_.hear<ipc::alias_chosen_t>([this](const auto& answer) {
+        given_ = answer->alias;
+        on_chosen(answer->result);
     });
-    port_.open();
+    service_.on_service([this] { on_chosen(result_closed); }); // another one, which knows nothing of a wish
     refresh();
     on_typed();
-}
-
-alias_page_t::~alias_page_t() {
-    application_.service().forget(this);
-    application_.service().remove_handler(ipc::alias_chosen_t::packet_info.type);
-    port_.close();
 }
 
 // What the relay says when it is back counts, whatever was known before.
@@ -163,7 +144,7 @@ void alias_page_t::choose() {
     is_waiting_ = true;
     is_free_ = false;
     show();
-    application_.service().send(wish);
+    service_.send(wish);
 }
 
 void alias_page_t::on_chosen(result_t result) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ipc/service_port.h"
 #include "roster/addresses.h"
 #include "roster/alias_service.h"
 #include "ui/main/page.h"
@@ -14,7 +15,6 @@ namespace app {
 class alias_page_t final : public page_t {
 public:
     explicit alias_page_t(page_frame_t& frame);
-    ~alias_page_t() override;
     void refresh() override;
 
 private:
@@ -41,7 +41,7 @@ private:
     row_t status_area_;
     entry_t name_;
     button_t choose_;
-    msg_port_t port_;
+    service_port_t service_;
     config_observer_t observer_; // the last member: its calls use the others
 };
 

@@ -35,7 +35,7 @@ call_buttons_t::call_buttons_t(application_t& application, place_t place, callab
     : row_t({.spacing = 5}), application_(application) {
     for (size_t i = 0; i < std::size(ways); ++i) {
         const way_t& way = ways[i];
-        if (!application.surroundings().settings.read_bool(way.feature).value_or(false))
+        if (!application.surroundings().settings.is_on(way.feature))
             continue;
         const callable_t<void()> clicked = [call, &way] { call(way.channels); };
         std::unique_ptr<widget_t> made;

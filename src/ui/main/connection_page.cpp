@@ -135,7 +135,7 @@ void connection_page_t::build() {
     if (user_choice_t* const choice = session_.find<user_choice_t>())
         choice->on_question([this, choice] {
             dialogs_.show_dialog(
-                terminal_dialog(*choice, callable_t<void()>(this, &connection_page_t::leave)));
+                terminal_dialog(*choice, callable_t<void()>(this, &connection_page_t::close)));
         });
 }
 
@@ -159,7 +159,7 @@ void connection_page_t::show(const message_t& message, const string_t& text, con
     const auto with = [&](const char* caption, callable_t<void()> clicked) {
         return button(tr(caption), std::move(clicked), dialog_button);
     };
-    const callable_t<void()> leave{this, &connection_page_t::leave};
+    const callable_t<void()> leave{this, &connection_page_t::close};
     if (retry && wake)
         dialog->set_buttons(
             with("kl.dlg.wake", wake), with("kl.dlg.retry", retry), with("kl.dlg.cancel", leave));
@@ -222,7 +222,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      .buttons = ok,
                      .is_end = true});
     if (reason == tramix_user_close && frame_.ends_with_session())
-        return leave();
+        return frame_.leave();
     show_end(reason);
 }
 
@@ -249,13 +249,10 @@ bool connection_page_t::may_wake(result_t reason) const {
     const config_store_t& settings = application_.surroundings().settings;
     const vorlix::endpoint_t called = typed_address_t(address_).endpoint;
     return (reason == result_client_offline || reason == result_client_offline_wakeable) && called.is_set() &&
-           !called.is_network() &&
-           (settings.read_bool("kl.features.wol").value_or(false) ||
-            settings.read_bool("kl.features.woa").value_or(false));
+           !called.is_network() && (settings.is_on("kl.features.wol") || settings.is_on("kl.features.woa"));
 }
 
 void connection_page_t::wake() {
-    session_.note_waking();
     dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
         frame_.computers().addresses,
         typed_address_t(address_).text,
@@ -265,7 +262,7 @@ void connection_page_t::wake() {
             else
                 show_end(result);
         },
-        callable_t<void()>(this, &connection_page_t::leave)));
+        callable_t<void()>(this, &connection_page_t::close)));
 }
 
 void connection_page_t::show_notice(const session_notice_t& notice) {
@@ -295,7 +292,7 @@ void connection_page_t::show_password_dialog(bool may_remember, uint32_t flags) 
             answered_ = asked_t::password;
             session_.submit_password(password, remember);
         },
-        callable_t<void()>(this, &connection_page_t::leave)));
+        callable_t<void()>(this, &connection_page_t::close)));
 }
 
 void connection_page_t::show_two_factor_dialog() {
@@ -305,7 +302,7 @@ void connection_page_t::show_two_factor_dialog() {
             answered_ = asked_t::code;
             session_.submit_two_factor_code(code);
         },
-        callable_t<void()>(this, &connection_page_t::leave)));
+        callable_t<void()>(this, &connection_page_t::close)));
 }
 
 bool connection_page_t::may_leave() {
@@ -319,10 +316,6 @@ bool connection_page_t::may_leave() {
     is_left_ = true;
     show_connection_state(connection_state_t::closed, tramix_user_close);
     return false;
-}
-
-void connection_page_t::leave() {
-    frame_.leave();
 }
 
 } // namespace app

@@ -39,7 +39,7 @@ protected:
     void show_notice(const session_notice_t& notice) override;
     void show_password_dialog(bool may_remember, uint32_t flags) override;
     void show_two_factor_dialog() override;
-    void close() override { frame_.leave(); }
+    void close() override { frame_.leave(); } // which deletes this
 
 private:
     virtual void on_dialog_closed() {}
@@ -52,7 +52,6 @@ private:
     void show_end(result_t reason);
     bool may_wake(result_t reason) const; // the computer that was called
     void wake();
-    void leave(); // deletes this
 
     application_t& application_;
     session_frame_t& frame_;

@@ -36,7 +36,7 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
     add_look("tiles", "kl.abook.view.big_tiles", entry_look_t::big_tiles);
     add_look("list", "kl.abook.view.list", entry_look_t::rows);
     add_look("small_tiles", "kl.abook.view.small_tiles", entry_look_t::small_tiles);
-    add(column({.size = {-1, 1}, .panel = {.background = line_grey}}),
+    add(rule(line_grey),
         row({.spacing = 10}, centered(label(tr(title), title_style)), centered(all_), filler(), buttons_),
         view_);
     view_.on_more({this, &contact_section_t::refresh});

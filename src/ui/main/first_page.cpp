@@ -4,10 +4,10 @@
 
 #include "base/system/platform.h"
 #include "base/system/version.h"
-#include "config/custom_build.h"
 #include "ui/main/groups.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/page_area.h"
+#include "ui/toolkit/program_icon.h"
 #include "ui/toolkit/shield.h"
 #include "ui/toolkit/texts.h"
 
@@ -51,12 +51,6 @@ std::vector<shown_entry_t> first_of(const roster_items_t& items, size_t most) {
     for (size_t i = 0; i < std::min(most, items.size()); ++i)
         entries.push_back({items[i]});
     return entries;
-}
-
-picture_t custom_logo() {
-    const auto logo = find_builtin_blob("custom_logo");
-    return logo ? decode_picture({reinterpret_cast<const uint8_t*>(logo->data()), logo->size()})
-                : picture_t();
 }
 
 string_array_t observed_keys() {
@@ -112,7 +106,7 @@ first_page_t::first_page_t(page_frame_t& frame, contacts_t& contacts, callable_t
       port_(frame.application().surroundings().ui), observer_(settings_, observed_keys(), [this] {
           port_.post({this, &first_page_t::refresh});
       }) {
-    if (is_on("kl.features.motd")) {
+    if (settings_.is_on("kl.features.motd")) {
         for (const uint32_t channel : message_channels)
             messages_.push_back(std::make_unique<message_tile_t>(frame.application().messages(), channel));
     }
@@ -137,7 +131,7 @@ first_page_t::~first_page_t() {
 void first_page_t::refresh() {
     place_own();
     own_->refresh();
-    own_->set_visible(is_on("kl.features.accept"));
+    own_->set_visible(settings_.is_on("kl.features.accept"));
     status_->refresh();
     connect_group_.refresh();
     password_->set_visible(offers_password(settings_));
@@ -146,7 +140,7 @@ void first_page_t::refresh() {
 
 // Address and status stand among the tiles, or in the column.
 void first_page_t::place_own() {
-    const bool has_column = !is_on("kl.roster.adv_view");
+    const bool has_column = !settings_.is_on("kl.roster.adv_view");
     if (std::exchange(has_column_, has_column) == has_column)
         return;
     tiles_.clear();
@@ -158,7 +152,7 @@ void first_page_t::place_own() {
     const layout_t tile = {.spacing = 10, .border = 10, .size = single_tile, .panel = framed};
     status_.emplace(settings_, has_column ? layout_t{.spacing = 5, .border = 16} : tile);
 
-    if (const picture_t logo = custom_logo(); has_column && logo.is_set())
+    if (const picture_t logo = custom_picture("custom_logo"); has_column && logo.is_set())
         left_column_.add(row({.border = 5}, image(logo)));
     const auto add_own = [&](widget_t& widget) {
         has_column ? left_column_.add(widget) : tiles_.add(widget);
@@ -182,7 +176,8 @@ void first_page_t::show_contacts() {
 void first_page_t::show_neighbours() {
     const neighbours_t& neighbours = frame_.computers().neighbours;
     nearby_.show();
-    nearby_.set_visible(neighbours.is_on() && is_on("kl.features.discovery") && is_on("kl.features.connect"));
+    nearby_.set_visible(neighbours.is_on() && settings_.is_on("kl.features.discovery") &&
+                        settings_.is_on("kl.features.connect"));
 }
 
 } // namespace app

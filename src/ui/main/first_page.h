@@ -34,7 +34,6 @@ public:
 private:
     void place_own();
     void show_neighbours();
-    bool is_on(const char* key) const { return settings_.read_bool(key).value_or(false); }
 
     page_frame_t& frame_;
     config_store_t& settings_;

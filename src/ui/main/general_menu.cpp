@@ -13,17 +13,16 @@ std::vector<menu_item_t> general_items(page_frame_t& window) {
                                 std::vector<const char*>
                                     switches,
                                 uint32_t section = 0) {
-        return menu_item_t{
-            .text = tr(text),
-            .drawing = {drawing},
-            .chosen = [&window, kind, section] { window.show_page(kind, section); },
-            .is_visible =
-                [&window, kind, switches] {
-                    const config_store_t& settings = window.application().surroundings().settings;
-                    return has_page(kind) && std::ranges::all_of(switches, [&](const char* key) {
-                               return settings.read_bool(key).value_or(false);
-                           });
-                }};
+        return menu_item_t{.text = tr(text),
+                           .drawing = {drawing},
+                           .chosen = [&window, kind, section] { window.show_page(kind, section); },
+                           .is_visible =
+                               [&window, switches] {
+                                   const config_store_t& settings =
+                                       window.application().surroundings().settings;
+                                   return std::ranges::all_of(
+                                       switches, [&](const char* key) { return settings.is_on(key); });
+                               }};
     };
     using enum main_page_kind_t;
     return {{},

@@ -5,7 +5,7 @@
 
 namespace app {
 
-// Where the main window leads beside its sessions: the items of those pages that this program has.
+// Where the main window leads beside its sessions.
 std::vector<menu_item_t> general_items(page_frame_t& window);
 
 } // namespace app

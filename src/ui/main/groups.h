@@ -8,8 +8,7 @@ namespace app {
 // What the groups of the first page have in common.
 
 constexpr extent_t group_size = {434, -1};
-constexpr extent_t single_tile = {212, 150};       // two and a gap are as broad as a group
-constexpr color_t quiet_grey = rgb(204, 208, 196); // buttons beside the one that matters
+constexpr extent_t single_tile = {212, 150}; // two and a gap are as broad as a group
 constexpr text_style_t small_text = {.font = "DejaVu Sans Light 10", .color = dark_grey, .wraps = true};
 
 color_t group_color(config_store_t& settings, const char* key);

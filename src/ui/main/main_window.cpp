@@ -56,7 +56,6 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
     history_.set_tooltip(tr("kl.menu.history"));
-    history_.set_visible(has_page(main_page_kind_t::recordings));
     book_.set_tooltip(tr("kl.menu.address_book"));
     book_.set_visible(offers_address_book(*this));
     bar_address_.add(star_);
@@ -123,7 +122,7 @@ void main_window_t::greet() {
 // With which the user wants to begin.
 void main_window_t::show_own_page() {
     const config_store_t& settings = application_.surroundings().settings;
-    if (offers_address_book(*this) && settings.read_bool("kl.ui.abook_on_startup").value_or(false))
+    if (offers_address_book(*this) && settings.is_on("kl.ui.abook_on_startup"))
         show_page(main_page_kind_t::address_book);
 }
 
@@ -255,24 +254,17 @@ void main_window_t::leave() {
 // --- The other pages
 
 void main_window_t::show_page(main_page_kind_t kind, uint32_t section) {
-    if (kind == main_page_kind_t::new_session && tabs_.has(first_shield_))
-        tabs_.select(first_shield_);
-    const auto [known, is_new] = pages_.try_emplace(kind);
-    if (is_new)
-        known->second = make_page(kind, *this);
-    if (is_new && known->second)
-        known->second->heading_changed = {this, &main_window_t::show_heading};
-    if (!known->second) {
-        pages_.erase(known);
-        return;
-    }
-    page_t& page = *known->second;
-    if (is_new) {
-        tabs_.add(page, {.title = page.title, .drawing = page.drawing, .close_asked = [this, kind, &page] {
-                             if (page.may_close())
+    auto shown = pages_.find(kind);
+    if (shown == pages_.end()) {
+        shown = pages_.emplace(kind, make_page(kind, *this)).first;
+        page_t& made = *shown->second;
+        made.heading_changed = {this, &main_window_t::show_heading};
+        tabs_.add(made, {.title = made.title, .drawing = made.drawing, .close_asked = [this, kind, &made] {
+                             if (made.may_close())
                                  close_page(kind);
                          }});
     }
+    page_t& page = *shown->second;
     tabs_.select(page);
     page.show_section(section); // which may show a dialog
     if (is_full_screen_)

@@ -11,15 +11,10 @@ namespace {
 
 using vorlix::relay_state_t;
 
-string_t text_of(const config_store_t& settings, const char* key) {
-    const auto value = settings.read(key);
-    return value ? value->text : string_t();
-}
-
 own_address_t relay_address(const config_store_t& settings) {
     const uint32_t id = settings.read_uint32("kl.vorlix.id").value_or(0);
-    const string_t alias = text_of(settings, "kl.vorlix.alias");
-    if (alias.find("@") == string_t::not_found || settings.read_bool("kl.ui.alias_or_id").value_or(false))
+    const string_t alias = settings.read_text("kl.vorlix.alias");
+    if (alias.find("@") == string_t::not_found || settings.is_on("kl.ui.alias_or_id"))
         return {.address = id ? format_thousands(id) : string_t()};
     return {.address = alias,
             .other = id ? string_format(runtime_format(tr("kl.connect.id.tooltip")), id) : string_t()};
@@ -64,7 +59,7 @@ own_address_t find_own_address(application_t& application) {
 }
 
 bool names_relay(const config_store_t& settings) {
-    return !text_of(settings, "kl.vorlix.boot_addrs").is_empty();
+    return !settings.read_text("kl.vorlix.boot_addrs").is_empty();
 }
 
 bool offers_alias(application_t& application) {

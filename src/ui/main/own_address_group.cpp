@@ -57,10 +57,6 @@ own_address_group_t::~own_address_group_t() {
     port_.close();
 }
 
-bool own_address_group_t::has_alias() const {
-    return alias_is_full(settings_);
-}
-
 std::vector<menu_item_t> own_address_group_t::menu_items(page_frame_t& frame) {
     const auto toggle = [this](const char* text, bool is_id_shown) {
         return menu_item_t{.text = tr(text),
@@ -68,7 +64,7 @@ std::vector<menu_item_t> own_address_group_t::menu_items(page_frame_t& frame) {
                            .chosen = [this, is_id_shown] { shows_id_.set(!is_id_shown); },
                            .is_visible =
                                [this, is_id_shown] {
-                                   return has_alias() && shows_id_.get() == is_id_shown &&
+                                   return alias_is_full(settings_) && shows_id_.get() == is_id_shown &&
                                           !shows_id_.is_fixed();
                                }};
     };
@@ -113,9 +109,7 @@ void own_address_group_t::refresh_if_seen() {
 }
 
 void own_address_group_t::load_picture() { // on a worker, since it reads files
-    const blob_t stored = local_identity_picture(settings_);
-    const picture_t loaded = stored.is_empty() ? picture_t() : decode_picture(stored.bytes());
-    const picture_t small = loaded.is_set() ? loaded.fitted(picture_size) : loaded;
+    const picture_t small = decode_picture(local_identity_picture(settings_).bytes()).fitted(picture_size);
     port_.post([this, small] {
         picture_ = small;
         address_.set_picture(picture_, own_.other);

@@ -24,7 +24,6 @@ public:
 
 private:
     std::vector<menu_item_t> menu_items(page_frame_t& frame);
-    bool has_alias() const;
     void refresh_if_seen(); // for who has no relay: nobody tells that a network has come
     void load_picture();
     void copy_address();

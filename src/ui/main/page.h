@@ -12,14 +12,12 @@ constexpr color_t calm_blue = rgb(239, 243, 250); // behind pages that introduce
 
 // The pages of the main window. There is one of each at a time.
 enum class main_page_kind_t : uint32_t {
-    new_session = 0,
     welcome = 3,
     alias = 4,
     settings = 5,
     licences = 6,
     address_book = 8,
     recordings = 9,
-    session = 10,
 };
 
 // What a page wants of the main window that it stands in.
@@ -62,9 +60,8 @@ public:
     virtual bool has_dialog() const { return false; } // the user may be filling it in
 };
 
-// The table of pages; null for one that this program hasn't got, or not in this installation.
+// By the table in pages.cpp.
 std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame);
-bool has_page(main_page_kind_t kind);
 bool offers_address_book(page_frame_t& frame);
 
 } // namespace app

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <vector>
 
 #include "ui/main/alias_page.h"
 #include "ui/main/welcome_page.h"
@@ -22,8 +21,8 @@ std::unique_ptr<page_t> make(page_frame_t& frame) {
     return std::make_unique<Page>(frame);
 }
 
-// New sessions and the session itself belong to the window.
-const std::vector<page_row_t> rows = {
+// One for each kind.
+constexpr page_row_t rows[] = {
     {main_page_kind_t::welcome, make<welcome_page_t>},
     {main_page_kind_t::alias, make<alias_page_t>},
     {main_page_kind_t::settings, make<settings_tab_t>},
@@ -35,19 +34,12 @@ const std::vector<page_row_t> rows = {
 } // namespace
 
 std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame) {
-    const auto row = std::ranges::find(rows, kind, &page_row_t::kind);
-    return row == rows.end() ? nullptr : row->make(frame);
-}
-
-bool has_page(main_page_kind_t kind) {
-    return std::ranges::find(rows, kind, &page_row_t::kind) != rows.end();
+    return std::ranges::find(rows, kind, &page_row_t::kind)->make(frame);
 }
 
 bool offers_address_book(page_frame_t& frame) {
     const config_store_t& settings = frame.application().surroundings().settings;
-    return has_page(main_page_kind_t::address_book) &&
-           settings.read_bool("kl.features.address_book").value_or(false) &&
-           settings.read_bool("kl.features.connect").value_or(false);
+    return settings.is_on("kl.features.address_book") && settings.is_on("kl.features.connect");
 }
 
 } // namespace app

@@ -12,6 +12,7 @@ namespace app {
 namespace {
 
 constexpr int32_t tile_width = 340, picture_height = 130, drawing_size = 72;
+constexpr extent_t button_size = {170, 34};
 constexpr tile_box_layout_t centered_row = {.spacing = 40, .is_centered = true};
 constexpr text_style_t description = {.font = "DejaVu Sans Light 12", .wraps = true};
 constexpr text_style_t centered_text = {.font = "DejaVu Sans Light 12", .wraps = true, .align = 0.5};
@@ -29,17 +30,11 @@ std::unique_ptr<widget_t> feature(const char* drawing, const char* name) {
                   label(tr(key + ".2nd"), description));
 }
 
-button_style_t step_style(color_t fill, color_t text) {
-    button_style_t style = filled(fill, text);
-    style.size = {170, 34};
-    return style;
-}
-
 std::unique_ptr<widget_t> step(const char* drawing, const char* name, const char* text,
                                callable_t<void()> taken) {
     return column({.spacing = 10, .size = {tile_width, -1}},
                   centered(image({drawing, drawing_size, dark_grey})),
-                  centered(button(tr(name), std::move(taken), step_style(quiet_grey, black))),
+                  centered(button(tr(name), std::move(taken), filled(quiet_grey, button_size, black))),
                   label(tr(text), centered_text));
 }
 
@@ -62,7 +57,7 @@ welcome_page_t::welcome_page_t(page_frame_t& frame)
                         centered(button(
                             tr("kl.welcome.start"),
                             [&frame] { frame.close_page(main_page_kind_t::welcome); },
-                            step_style(rgb(236, 28, 36), white))));
+                            filled(rgb(236, 28, 36), button_size))));
     auto password = step("shield", "kl.welcome.password", "kl.welcome.password.2nd", [&frame] {
         frame.show_page(main_page_kind_t::settings, settings_number::set_password);
     });

@@ -2,6 +2,7 @@
 
 #include "tunnels/test_film.h"
 #include "ui/main/test_main_window.h"
+#include "ui/test_double_click.h"
 
 namespace app {
 namespace {
@@ -103,8 +104,7 @@ TEST_F(recording_window, lists_and_plays_films) {
             }
             return row.has_value();
         }));
-        desktop.move(*row);
-        desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "50", "1"});
+        double_click(desktop, *row);
         desktop.wait_for("Session Playback");
         rect_t time;
         const auto shows_time = [&](bool is_first_minute) {

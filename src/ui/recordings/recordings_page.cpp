@@ -24,8 +24,9 @@ recordings_page_t::recordings_page_t(page_frame_t& frame)
       settings_(tr("kl.playback_panel.settings"),
                 [this] { frame_.show_page(main_page_kind_t::settings, settings_number::recording); },
                 {.font = "DejaVu Sans Light 10", .color = rgb(0x7d, 0x7d, 0x7d)}),
-      close_(tr("kl.about.close"), [this] { frame_.close_page(main_page_kind_t::recordings); },
-             {.fill = rgb(204, 208, 196), .has_outline = false, .size = {120, 35}}) {
+      close_(
+          tr("kl.about.close"), [this] { frame_.close_page(main_page_kind_t::recordings); },
+          quiet({120, 35})) {
     config_store_t& settings = frame.application().surroundings().settings;
     settings_.set_visible(offers_settings(settings, settings_number::recording));
     files_.on_open({this, &recordings_page_t::play});

@@ -70,10 +70,7 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
                  }) {
     previous_.set_tooltip(tr("kl.abook.page.previous"));
     next_.set_tooltip(tr("kl.abook.page.next"));
-    content_.add(grow(row({},
-                          tags_,
-                          column({.size = {1, -1}, .panel = {.background = line_grey}}),
-                          grow(column({}, filters_, notice_area_, grow(list_))))));
+    content_.add(grow(row({}, tags_, upright_rule(), grow(column({}, filters_, notice_area_, grow(list_))))));
     add(grow(dialogs_));
     dialogs_.on_close({this, &address_book_page_t::add_waiting});
     port_.open();
@@ -299,20 +296,18 @@ std::vector<menu_item_t> address_book_page_t::size_items() {
 // Tags
 
 void address_book_page_t::remove_tag(const string_t& tag) {
-    books_.count_tagged(
-        tag,
-        [this, tag, book = books_.current(), life = std::weak_ptr(life_)](const string_t& trouble,
-                                                                          uint32_t count) {
-            if (life.expired() || books_.current() != book)
-                return;
-            if (!trouble.is_empty())
-                actions_.tell(trouble);
-            else if (count > 1)
-                actions_.ask_about_book(string_format(runtime_format(tr("kl.abook.dlg.remove.tag")), count),
-                                        [this, tag] { delete_tags(tag); });
-            else
-                delete_tags(tag);
-        });
+    const auto counted = [this, tag, book = books_.current()](const string_t& trouble, uint32_t count) {
+        if (books_.current() != book)
+            return;
+        if (!trouble.is_empty())
+            actions_.tell(trouble);
+        else if (count > 1)
+            actions_.ask_about_book(string_format(runtime_format(tr("kl.abook.dlg.remove.tag")), count),
+                                    [this, tag] { delete_tags(tag); });
+        else
+            delete_tags(tag);
+    };
+    books_.count_tagged(tag, actions_.while_there(counted));
 }
 
 void address_book_page_t::delete_tags(const string_t& tag) {

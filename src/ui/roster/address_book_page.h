@@ -78,7 +78,6 @@ private:
     row_t pages_;
     page_area_t list_;
 
-    const std::shared_ptr<char> life_ = std::make_shared<char>();
     ui_timer_t ask_timer_{{this, &address_book_page_t::ask_now}};
     msg_port_t port_;
     setting_t<uint32_t> look_, page_size_;

@@ -29,9 +29,8 @@ book_bar_t::book_bar_t(const calls_t& calls)
       last_(
           "", [this, turn = calls.turn] { turn(pages_ - 1); }, flat_tool("page_last")),
       size_({.tooltip = tr("kl.abook.view.per_page"), .size = {60, 30}}, calls.sizes),
-      all_({.spacing = 5}, {{book_, 110, 255}, {search_, 120, 300}}, book_,
-           column({.size = {1, -1}, .panel = {.background = line_grey}}), add_, search_, order_, look_,
-           first_, previous_, centered(place_), next_, last_, size_) {
+      all_({.spacing = 5}, {{book_, 110, 255}, {search_, 120, 300}}, book_, upright_rule(), add_, search_,
+           order_, look_, first_, previous_, centered(place_), next_, last_, size_) {
     first_.set_tooltip(tr("kl.abook.page.first"));
     previous_.set_tooltip(tr("kl.abook.page.previous"));
     next_.set_tooltip(tr("kl.abook.page.next"));

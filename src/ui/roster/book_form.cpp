@@ -6,7 +6,7 @@ namespace app {
 
 book_form_t::book_form_t(entry_actions_t& of, const form_style_t& style)
     : dialog_t({.drawing = {"phone_book", 48, strong_blue}, .title = tr(style.title), .width = style.width}),
-      of_(of), ok_(tr(style.ok), {this, &book_form_t::accept}, filled(accept_green)),
+      of_(of), ok_(tr(style.ok), {this, &book_form_t::accept}, filled(accept_green, dialog_button.size)),
       cancel_(style.cancel ? tr(style.cancel) : string_t(), {this, &book_form_t::cancel}, dialog_button),
       patience_([this] {
           patience_.stop();
@@ -14,7 +14,6 @@ book_form_t::book_form_t(entry_actions_t& of, const form_style_t& style)
           trouble_.set_text(tr("kl.abook.dlg.waiting"));
           trouble_.set_visible(true);
       }) {
-    ok_.set_size(dialog_button.size);
     show_own_buttons();
     cancel_.set_visible(style.cancel != nullptr);
     trouble_.set_visible(false);

@@ -236,9 +236,7 @@ entry_actions_t::entry_actions_t(page_frame_t& its_frame, contacts_t& its_contac
 bool entry_actions_t::is_there(const entry_action_t& action, entry_place_t place) const {
     const config_store_t& settings = frame.application().surroundings().settings;
     return std::ranges::count(action.places, place) != 0 &&
-           std::ranges::all_of(action.features, [&](const char* feature) {
-               return settings.read_bool(feature).value_or(false);
-           });
+           std::ranges::all_of(action.features, [&](const char* feature) { return settings.is_on(feature); });
 }
 
 roster_items_t entry_actions_t::selected() const {

@@ -63,10 +63,11 @@ public:
     // What has gone wrong, once nobody is writing.
     void tell(const string_t& trouble, callable_t<void()> read = {});
     // The relay may answer after the page has gone: such a call does nothing then.
-    address_books_t::done_t while_there(address_books_t::done_t done) const {
-        return [done = std::move(done), life = std::weak_ptr(life_)](const string_t& trouble) {
+    template <class Call>
+    auto while_there(Call call) const {
+        return [call = std::move(call), life = std::weak_ptr(life_)](const auto&... answer) {
             if (!life.expired())
-                done(trouble);
+                call(answer...);
         };
     }
 

@@ -14,7 +14,7 @@ filter_bar_t::filter_bar_t(callable_t<void(const string_t&)> removed, callable_t
     auto all = button("", std::move(reset), flat_tool("cross"));
     all->set_tooltip(tr("kl.abook.filter.reset"));
     add(row({.spacing = 5, .border = 5}, grow(column({}, tag_row_, text_row_)), centered(std::move(all))),
-        column({.size = {-1, 1}, .panel = {.background = line_grey}}));
+        rule(line_grey));
     show({}, {});
 }
 

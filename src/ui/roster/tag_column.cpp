@@ -30,7 +30,7 @@ tag_column_t::tag_column_t(calls_t calls)
                    label(tr("kl.abook.tag.label"), {.font = "DejaVu Sans 16", .color = alert_red}),
                    count_),
                find_),
-        column({.size = {-1, 1}, .panel = {.background = line_grey}}),
+        rule(line_grey),
         grow(column({.border = 6}, grow(scroll_area(tree_)))));
     find_.set_tooltip(tr("kl.abook.filter.tags"));
     find_.on_change({this, &tag_column_t::on_find});

@@ -15,10 +15,9 @@ string_t screenshot_path(const config_store_t& settings) {
     constexpr uint32_t custom_folder = 2;
     string_t name = "Kelvane " + time_stamp_ms() + ".png";
     name.replace_char(':', '-'); // other systems take no colon
-    const auto folder = settings.read("kl.privacy.scrshot.path");
+    const string_t folder = settings.read_text("kl.privacy.scrshot.path");
     const bool is_custom = settings.read_uint32("kl.privacy.scrshot.path_cfg").value_or(1) == custom_folder;
-    return is_custom && folder && !folder->text.is_empty() ? path_join(folder->text, name)
-                                                           : pictures_path({}, name);
+    return is_custom && !folder.is_empty() ? path_join(folder, name) : pictures_path({}, name);
 }
 
 bool save_screenshot(const surface_t& picture, const string_t& path) {

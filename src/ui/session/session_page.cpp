@@ -91,16 +91,16 @@ void session_page_t::build() {
 }
 
 void session_page_t::add_panel(std::unique_ptr<session_panel_t> panel) {
-    const session_panel_t& shown = *panel;
-    panel_buttons_.push_back(std::make_unique<icon_button_t>(
-        icon_button_style_t{
-            .drawing = shown.drawing, .badge = {"circle_filled", 10, alert_red}, .stays_on = true},
-        [this, &shown] { select_panel(shown); }));
-    panel_buttons_.back()->set_tooltip(shown.title);
-    panel_tabs_.add(*panel_buttons_.back());
-    panel->set_visible(false);
-    content().add(grow(*panel));
-    panels_.push_back(std::move(panel));
+    session_panel_t& shown = *panel;
+    auto tab = std::make_unique<icon_button_t>(icon_button_style_t{.drawing = shown.drawing,
+                                                                   .badge = {"circle_filled", 10, alert_red},
+                                                                   .stays_on = true},
+                                               [this, &shown] { select_panel(shown); });
+    tab->set_tooltip(shown.title);
+    panel_tabs_.add(*tab);
+    shown.set_visible(false);
+    content().add(grow(shown));
+    panels_.push_back({std::move(panel), std::move(tab)});
 }
 
 // --- What the session tells
@@ -221,8 +221,7 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool i
 void session_page_t::update_status() {
     session_t& shown = session();
     show_title();
-    // Before and after, most tools could do nothing. Where he has just left, the line still ends.
-    const bool is_live = shown.is_live() && !is_over();
+    const bool is_live = shown.is_live(); // before and after, most tools could do nothing
     views_.set_visible(is_live);
     for (const auto& piece : status_pieces_)
         piece->refresh();
@@ -235,8 +234,8 @@ void session_page_t::update_status() {
     }
     for (const auto& strip : strip_pieces_)
         strip->refresh();
-    for (const auto& panel : panels_)
-        panel->refresh();
+    for (const panel_tab_t& each : panels_)
+        each.panel->refresh();
     update_tabs();
 
     update_grab();
@@ -251,9 +250,9 @@ void session_page_t::update_status() {
 
 void session_page_t::update_tabs() {
     bool has_panels = false;
-    for (size_t index = 0; index < panels_.size(); ++index) {
-        const bool has_tab = panels_[index]->has_tab();
-        panel_buttons_[index]->set_visible(has_tab);
+    for (const auto& [panel, tab] : panels_) {
+        const bool has_tab = panel->has_tab();
+        tab->set_visible(has_tab);
         has_panels |= has_tab;
     }
     panel_tabs_.set_visible(has_panels);
@@ -420,7 +419,7 @@ void session_page_t::on_menu(bool is_open) {
 
 void session_page_t::select_monitor(uint8_t index) {
     follow_monitor(index);
-    show_screen();
+    turn_to(nullptr);
     take_keyboard();
 }
 
@@ -433,20 +432,14 @@ void session_page_t::follow_monitor(uint8_t index) {
         see_monitor(index);
 }
 
-void session_page_t::select_panel(const session_panel_t& panel) {
-    shown_panel_ = &panel;
-    mark_tabs();
+void session_page_t::select_panel(session_panel_t& panel) {
     // Behind another page or a dialog, it leaves the keys there. Once the user sees it, this comes once more.
     const bool is_covered = dialogs().has_dialog();
     const bool is_seen = !is_covered && gtk_widget_get_mapped(gtk());
     gets_keyboard_back_ = is_covered;
-    screen_.set_visible(false);
-    for (size_t index = 0; index < panels_.size(); ++index) {
-        panels_[index]->set_visible(panels_[index].get() == &panel);
-        panel_buttons_[index]->set_on(panels_[index].get() == &panel);
-        if (panels_[index].get() == &panel && is_seen)
-            panels_[index]->on_shown();
-    }
+    turn_to(&panel);
+    if (is_seen)
+        panel.on_shown();
     end_call();
 }
 
@@ -454,9 +447,9 @@ void session_page_t::call_user(const session_panel_t& panel) {
     if (!frame().window().has_focus())
         frame().window().ask_for_attention();
     calling_panel_ = &panel;
-    for (size_t index = 0; index < panels_.size(); ++index)
-        if (panels_[index].get() == &panel)
-            panel_buttons_[index]->show_badge(true);
+    for (const panel_tab_t& each : panels_)
+        if (each.panel.get() == &panel)
+            each.tab->show_badge(true);
     show_title();
     show_header(true);
     end_call();
@@ -466,20 +459,19 @@ void session_page_t::end_call() {
     if (!calling_panel_ || !gtk_widget_get_mapped(calling_panel_->gtk()))
         return;
     calling_panel_ = nullptr;
-    for (const auto& button : panel_buttons_)
-        button->show_badge(false);
+    for (const panel_tab_t& each : panels_)
+        each.tab->show_badge(false);
     show_title();
 }
 
-void session_page_t::show_screen() {
-    if (!std::exchange(shown_panel_, nullptr))
-        return;
+void session_page_t::turn_to(session_panel_t* panel) {
+    shown_panel_ = panel;
     mark_tabs();
-    for (size_t index = 0; index < panels_.size(); ++index) {
-        panels_[index]->set_visible(false);
-        panel_buttons_[index]->set_on(false);
+    screen_.set_visible(!panel);
+    for (const panel_tab_t& each : panels_) {
+        each.panel->set_visible(each.panel.get() == panel);
+        each.tab->set_on(each.panel.get() == panel);
     }
-    screen_.set_visible(true);
 }
 
 void session_page_t::adapt_resolution(bool on) {

@@ -55,7 +55,7 @@ private:
     session_frame_t& frame() override { return connection_page_t::frame(); }
     void show_dialog(std::unique_ptr<dialog_t> dialog) override { dialogs().show_dialog(std::move(dialog)); }
     bool has_dialog() override { return dialogs().has_dialog(); }
-    void select_panel(const session_panel_t& panel) override;
+    void select_panel(session_panel_t& panel) override;
     void call_user(const session_panel_t& panel) override;
     void on_menu(bool is_open) override;
     void hold_header(bool on) override;
@@ -86,8 +86,8 @@ private:
     void build();
     void add_panel(std::unique_ptr<session_panel_t> panel);
     void select_monitor(uint8_t index);
-    void show_screen();
-    void end_call(); // to a panel, once the user sees it
+    void turn_to(session_panel_t* panel); // none: to the screen
+    void end_call();                      // to a panel, once the user sees it
     void show_title();
     void update_tabs();
     void mark_monitor(uint8_t index);
@@ -124,8 +124,12 @@ private:
     pieces_t tool_pieces_;
     pieces_t below_pieces_;
     pieces_t strip_pieces_;
-    std::vector<std::unique_ptr<session_panel_t>> panels_;
-    const session_panel_t* shown_panel_ = nullptr;   // in place of the screen
+    struct panel_tab_t {
+        std::unique_ptr<session_panel_t> panel;
+        std::unique_ptr<icon_button_t> tab;
+    };
+    std::vector<panel_tab_t> panels_;
+    session_panel_t* shown_panel_ = nullptr;         // in place of the screen
     const session_panel_t* calling_panel_ = nullptr; // the user hasn't seen yet what it asks
 
     row_t status_{{.spacing = 5}};
@@ -134,7 +138,6 @@ private:
     row_t monitors_{{.spacing = 2}};
     std::vector<std::unique_ptr<monitor_tab_t>> tabs_;
     row_t panel_tabs_{{.spacing = 2}};
-    std::vector<std::unique_ptr<icon_button_t>> panel_buttons_;
     row_t tools_{{.spacing = 10}};
     column_t below_;
     const std::shared_ptr<msg_port_t> port_; // whoever saves a picture may outlive the page

@@ -19,7 +19,7 @@ public:
 
     virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0; // in place of all else
     virtual bool has_dialog() = 0;                                  // which a menu doesn't replace
-    virtual void select_panel(const session_panel_t& panel) = 0;
+    virtual void select_panel(session_panel_t& panel) = 0;
     virtual void call_user(const session_panel_t& panel) = 0; // it asks him something. He may look elsewhere
     virtual void on_menu(bool is_open) = 0; // over the screen, which has no use for the keyboard meanwhile
     virtual void hold_header(bool on) = 0;  // also in full screen, while something there calls for him

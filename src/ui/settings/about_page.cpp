@@ -52,16 +52,13 @@ about_page_t::about_page_t(const settings_place_t& place) : settings_page_t(plac
                 aligned(0, 0, link(tr("kl.about.support.connection_trace"), [] {
                             open_path(system_config_path("connection_trace.txt"));
                         }))));
-    if (const auto fingerprint = place.settings.read("kl.vorlix.fpr");
-        fingerprint && !fingerprint->text.is_empty())
-        add(section(
-            tr("kl.about.security.title"),
-            label(fingerprint_text(fingerprint->text), {.font = "DejaVu Sans Light 10", .wraps = true})));
-    if (has_page(main_page_kind_t::licences))
-        add(section(tr("kl.about.ver.message"), aligned(0, 0, link(tr("kl.about.ver.components"), [this] {
-                                                            this->place().main_window->show_page(
-                                                                main_page_kind_t::licences);
-                                                        }))));
+    if (const string_t fingerprint = place.settings.read_text("kl.vorlix.fpr"); !fingerprint.is_empty())
+        add(section(tr("kl.about.security.title"),
+                    label(fingerprint_text(fingerprint), {.font = "DejaVu Sans Light 10", .wraps = true})));
+    add(section(tr("kl.about.ver.message"), aligned(0, 0, link(tr("kl.about.ver.components"), [this] {
+                                                        this->place().main_window->show_page(
+                                                            main_page_kind_t::licences);
+                                                    }))));
 }
 
 } // namespace app

@@ -1,10 +1,7 @@
 #include "ui/settings/access_list.h"
 
-#include <algorithm>
-
 #include "base/text/utf8.h"
 #include "base/text/views.h"
-#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -29,17 +26,15 @@ access_list_t::access_list_t(const settings_place_t& place)
                                                            }),
       is_on_(place, "kl.security.acl_enabled", {this, &access_list_t::show_lock}),
       restrict_(place, "kl.security.acl_enabled", {.text = tr("kl.cfg.sec.acl.restrict_access")}),
-      add_("", {this, &access_list_t::add_row}, {.drawing = {"plus", 16}}),
-      remove_("", {this, &access_list_t::remove_rows}, {.drawing = {"minus", 16}}) {
-    add_.set_tooltip(tr("kl.cfg.sec.acl.add"));
-    remove_.set_tooltip(tr("kl.cfg.sec.acl.remove"));
-    name_field(list_, tr("kl.cfg.sec.acl.restrict_access"));
-    list_.on_open({this, &access_list_t::edit});
-    list_.on_edit([this](uint32_t row, uint32_t /*column*/, const string_t& text) { finish(row, text); });
-    list_.on_edit_canceled({this, &access_list_t::cancel});
-    add(restrict_,
-        row({.spacing = 5}, grow(list_), column({.spacing = 5}, add_, remove_)),
-        label(tr("kl.cfg.sec.acl.hint"), {.font = "DejaVu Sans Light 10", .wraps = true}));
+      list_(tr("kl.cfg.sec.acl.restrict_access"), place.application.surroundings().ui,
+            {.written = {this, &access_list_t::write},
+             .removed =
+                 [this](const string_t& name) {
+                     if (entries_.remove(name))
+                         tell();
+                 },
+             .ended = {this, &access_list_t::show}}) {
+    add(restrict_, list_, label(tr("kl.cfg.sec.acl.hint"), {.font = "DejaVu Sans Light 10", .wraps = true}));
     port_.open();
     show();
     show_lock();
@@ -51,66 +46,21 @@ access_list_t::~access_list_t() {
 
 void access_list_t::show_lock() {
     const auto stored = settings_.read(list_key);
-    const bool is_open = is_on_.get() && is_on_.why_locked().is_empty() && !(stored && stored->is_fixed());
-    for (widget_t* const part : std::initializer_list<widget_t*>{&list_, &add_, &remove_})
-        part->set_enabled(is_open);
+    list_.set_enabled(is_on_.get() && is_on_.why_locked().is_empty() && !(stored && stored->is_fixed()));
 }
 
 void access_list_t::show() {
-    if (list_.is_edited()) // what is half written stays; the end of it comes here again
-        return;
-    string_array_t names;
+    std::vector<string_t> names;
     for (const config_entry_t& entry : entries_.entries())
-        names.push(entry.name);
-    if (names == names_)
-        return;
-    names_ = names;
-    list_.clear();
-    for (const string_t& name : names_)
-        list_.add({{name}});
+        names.push_back(entry.name);
+    list_.show(names);
 }
 
-void access_list_t::add_row() {
-    if (!list_.is_edited())
-        return edit(list_.add({{""}})); // at once: the next keys are for it
-    list_.grab_focus(); // what is being written is kept, and the list shown anew before the next one
-    port_.post([this] {
-        if (!list_.is_edited())
-            edit(list_.add({{""}}));
-    });
-}
-
-void access_list_t::edit(uint32_t row) {
-    list_.select(row);
-    list_.edit(row);
-}
-
-void access_list_t::finish(uint32_t row, const string_t& text) {
+void access_list_t::write(const string_t& before, const string_t& text) {
     const string_t name = plain_entry(text);
-    const bool is_new = row >= names_.count();
     if (settings_text_is_valid(name) && name.find(",") == string_t::not_found &&
-        (is_new ? entries_.set(name, "true") : entries_.rename(names_.at(row), name)))
+        (before.is_empty() ? entries_.set(name, "true") : entries_.rename(before, name)))
         tell();
-    cancel();
-}
-
-void access_list_t::cancel() {
-    port_.post([this] { // the list is still busy with what was written
-        if (list_.is_edited())
-            return;
-        names_.clear();
-        list_.clear();
-        show();
-    });
-}
-
-void access_list_t::remove_rows() {
-    for (const uint32_t row : list_.selected()) { // one at most
-        if (row < names_.count() && entries_.remove(names_.at(row)))
-            tell();
-        list_.remove(row); // also one that is still being written
-    }
-    cancel();
 }
 
 void access_list_t::tell() {

@@ -27,7 +27,7 @@ display_page_t::display_page_t(const settings_place_t& place)
       remember_(place, "kl.session.remember_settings",
                 {{false, tr("kl.cfg.default_session_settings")},
                  {true, tr("kl.cfg.remember_session_settings"), tr("kl.cfg.remember_hint")}}) {
-    if (place.settings.read_bool("kl.features.connect").value_or(false))
+    if (place.settings.is_on("kl.features.connect"))
         add(section(tr("kl.cfg.video.qual"), quality_),
             section(tr("kl.cfg.video.gizmo"), cursor_, suppress_keys_, follow_cursor_, follow_focus_),
             section(tr("kl.cfg.video.view"), view_));

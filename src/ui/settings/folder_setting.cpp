@@ -13,8 +13,7 @@ folder_setting_t::folder_setting_t(const settings_place_t& place, const style_t&
       nowhere_(style.nowhere, group_, [this] { choice_.set(nowhere); }),
       usual_(style.usual, group_, [this] { choice_.set(usual); }),
       custom_(style.custom, group_, {this, &folder_setting_t::ask}),
-      choose_(tr(style.choose), {this, &folder_setting_t::ask},
-              {.fill = rgb(204, 208, 196), .has_outline = false, .size = {200, 30}}),
+      choose_(tr(style.choose), {this, &folder_setting_t::ask}, quiet({200, 30})),
       path_("",
             [this] {
                 if (choice_.get() != custom)

@@ -10,7 +10,7 @@ namespace app {
 namespace {
 
 constexpr button_style_t wide = {
-    .fill = rgb(204, 208, 196), .has_outline = false, .is_bold = true, .size = {500, 37}};
+    .fill = quiet_grey, .has_outline = false, .is_bold = true, .size = {500, 37}};
 
 } // namespace
 
@@ -40,15 +40,14 @@ interface_page_t::interface_page_t(const settings_place_t& place)
     for (const language_t& language : languages())
         names.push(language.name);
     languages_.set_texts(names);
-    const bool may_connect = place.settings.read_bool("kl.features.connect").value_or(false);
+    const bool may_connect = place.settings.is_on("kl.features.connect");
     begins_with_book_.set_visible(may_connect && offers_address_book(*place.main_window));
     shows_connect_.set_visible(may_connect);
     show_language();
     show_alias();
-    add(section(tr("kl.cfg.ui.lang"), languages_, restart_));
-    if (has_page(main_page_kind_t::alias) || alias_is_full(place.settings))
-        add(section(tr("kl.sys_info.alias"), alias_text_, choose_alias_));
-    add(section(tr("kl.cfg.ui.misc"),
+    add(section(tr("kl.cfg.ui.lang"), languages_, restart_),
+        section(tr("kl.sys_info.alias"), alias_text_, choose_alias_),
+        section(tr("kl.cfg.ui.misc"),
                 shows_id_,
                 asks_for_comment_,
                 begins_with_book_,

@@ -38,7 +38,7 @@ network_page_t::network_page_t(const settings_place_t& place)
       login_box_(tr("kl.cfg.connection.proxy.auth.use"), {this, &network_page_t::change_login}),
       user_entry_(captioned("kl.cfg.connection.proxy.auth.user", 300)),
       password_entry_(captioned("kl.cfg.connection.proxy.auth.passwd", 300, true)),
-      apply_(tr("kl.dlg.apply"), {this, &network_page_t::apply}, filled(accept_green)),
+      apply_(tr("kl.dlg.apply"), {this, &network_page_t::apply}, filled(accept_green, {140, 30})),
       content_({.spacing = 10}) {
     for (entry_t* const entry : {&listen_entry_, &address_entry_, &port_entry_})
         entry->on_change({this, &network_page_t::change});
@@ -47,7 +47,6 @@ network_page_t::network_page_t(const settings_place_t& place)
     for (entry_t* const entry :
          {&listen_entry_, &address_entry_, &port_entry_, &user_entry_, &password_entry_})
         entry->on_enter({this, &network_page_t::apply});
-    apply_.set_size({140, 30});
     content_.add(section(tr("kl.cfg.connection.general"), indented(aligned(0, 0, listen_entry_))),
                  section(tr("kl.cfg.connection.proxy"),
                          never_,

@@ -106,14 +106,12 @@ std::span<const settings_row_t> settings_rows() {
 
 bool offers_settings(const config_store_t& settings, uint32_t number) {
     const auto row = std::ranges::find(rows, number, &settings_row_t::number);
-    return row != std::end(rows) && std::ranges::all_of(row->switches, [&](const char* key) {
-               return settings.read_bool(key).value_or(false);
-           });
+    return row != std::end(rows) &&
+           std::ranges::all_of(row->switches, [&](const char* key) { return settings.is_on(key); });
 }
 
 bool offers_password(const config_store_t& settings) {
-    return settings.read_bool("kl.features.accept").value_or(false) &&
-           settings.read_bool("kl.features.unattended").value_or(false) &&
+    return settings.is_on("kl.features.accept") && settings.is_on("kl.features.unattended") &&
            offers_settings(settings, security);
 }
 

@@ -15,8 +15,9 @@ new_password_dialog_t::new_password_dialog_t(const settings_place_t& place, stri
                                              uint32_t chosen, callable_t<void(const answer_t&)> answered)
     : dialog_t({.drawing = {"key", 32}, .title = tr("kl.connect.share.set_passwd"), .accent = warning_amber}),
       profiles_(place.settings), names_(std::move(profiles)), answered_(std::move(answered)),
-      ok_(tr("kl.dlg.ok"), {this, &new_password_dialog_t::accept}, filled(accept_green)),
-      cancel_(tr("kl.cfg.sec.password_cancel_btn"), [this] { answer({}); }) {
+      ok_(tr("kl.dlg.ok"), {this, &new_password_dialog_t::accept}, filled(accept_green, dialog_button.size)),
+      cancel_(
+          tr("kl.cfg.sec.password_cancel_btn"), [this] { answer({}); }, dialog_button) {
     string_array_t texts;
     for (const string_t& name : names_)
         texts.push(profile_display_name(name, translations()));
@@ -26,8 +27,6 @@ new_password_dialog_t::new_password_dialog_t(const settings_place_t& place, stri
     password_.on_change({this, &new_password_dialog_t::check});
     again_.on_change({this, &new_password_dialog_t::check});
     verdict_panel_.add(verdict_);
-    ok_.set_size(dialog_button.size);
-    cancel_.set_size(dialog_button.size);
     ok_.set_enabled(false);
     set_content(label(tr("kl.cfg.sec.access.passwd")),
                 password_,

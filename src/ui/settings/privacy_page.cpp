@@ -44,7 +44,7 @@ privacy_page_t::privacy_page_t(const settings_place_t& place)
                     .nowhere = tr("kl.cfg.priv.chat.none"),
                     .usual = tr("kl.cfg.priv.chat.auto"),
                     .custom = tr("kl.cfg.priv.chat.user")}) {
-    const auto is_on = [&place](const char* key) { return place.settings.read_bool(key).value_or(false); };
+    const auto is_on = [&place](const char* key) { return place.settings.is_on(key); };
     name_.set_visible(shown_name_.get() == own);
     name_.on_leave([this] {
         if (name_.text().is_empty()) // nobody is called so

@@ -9,11 +9,11 @@ profile_dialog_t::profile_dialog_t(question_t question)
     : dialog_t({.drawing = {"policies", 32}, .title = question.title, .accent = warning_amber}),
       question_(std::move(question)), choice_({}, {this, &profile_dialog_t::check}),
       name_({}, {this, &profile_dialog_t::confirm}),
-      confirm_(question_.confirm, {this, &profile_dialog_t::confirm}, filled(accept_green)),
+      confirm_(question_.confirm, {this, &profile_dialog_t::confirm},
+               filled(accept_green, dialog_button.size)),
       cancel_(tr("kl.dlg.cancel"), {this, &dialog_t::close}, dialog_button) {
     name_field(choice_, tr("kl.cfg.sec.perm.permission_profile"));
     name_field(name_, tr("kl.abook.dlg.new_name"));
-    confirm_.set_size(dialog_button.size);
     name_.on_change({this, &profile_dialog_t::check});
     choice_.ask_for(150);
     choice_.set_texts(question_.names);

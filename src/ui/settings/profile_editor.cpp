@@ -23,10 +23,6 @@ constexpr struct {
     {permission_id_t::record_session, "kl.features.sess_record"},
 };
 
-bool is_on(const settings_place_t& place, const char* key) {
-    return place.settings.read_bool(key).value_or(false);
-}
-
 bool is_clipboard(permission_id_t permission) {
     return permission == permission_id_t::clipboard || permission == permission_id_t::clipboard_files;
 }
@@ -38,12 +34,12 @@ string_array_t shown_names(const string_array_t& names) {
     return texts;
 }
 
-constexpr button_style_t wide = {.fill = rgb(204, 208, 196), .has_outline = false, .size = {500, 37}};
+constexpr button_style_t wide = quiet({500, 37});
 
 } // namespace
 
 profile_editor_t::profile_editor_t(const settings_place_t& place)
-    : column_t({.spacing = 10}), place_(place), accepts_(is_on(place, "kl.features.accept")),
+    : column_t({.spacing = 10}), place_(place), accepts_(place.settings.is_on("kl.features.accept")),
       choice_({}, {this, &profile_editor_t::choose}),
       has_password_(tr("kl.cfg.sec.access.active"), {this, &profile_editor_t::toggle_password}),
       set_password_(tr("kl.connect.share.set_passwd"), {this, &profile_editor_t::ask_for_password}, wide),
@@ -53,7 +49,7 @@ profile_editor_t::profile_editor_t(const settings_place_t& place)
       }) {
     choice_.ask_for(150);
     for (widget_t* const password : std::initializer_list<widget_t*>{&has_password_, &set_password_})
-        password->set_visible(is_on(place, "kl.features.unattended")); // else none lets anybody in
+        password->set_visible(place.settings.is_on("kl.features.unattended")); // else none lets anybody in
     add(row({.spacing = 15},
             label(tr("kl.cfg.sec.perm.permission_profile"), {.font = "DejaVu Sans bold 10"}),
             grow(choice_)));
@@ -62,7 +58,7 @@ profile_editor_t::profile_editor_t(const settings_place_t& place)
     for (const right_t& right : all_rights()) {
         const auto feature =
             std::ranges::find(features, right.permission, [](const auto& f) { return f.permission; });
-        const bool is_there = feature == std::end(features) || is_on(place, feature->key);
+        const bool is_there = feature == std::end(features) || place.settings.is_on(feature->key);
         if (right.text && is_there && (accepts_ || is_clipboard(right.permission)))
             add_right(right.permission);
     }

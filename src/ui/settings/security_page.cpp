@@ -9,7 +9,7 @@ namespace app {
 namespace {
 
 constexpr uint32_t seconds_per_minute = 60;
-constexpr button_style_t wide = {.fill = rgb(204, 208, 196), .has_outline = false, .size = {500, 37}};
+constexpr button_style_t wide = quiet({500, 37});
 
 std::optional<uint32_t> read_minutes(const string_t& text) {
     uint32_t minutes = 0;
@@ -43,7 +43,7 @@ security_page_t::security_page_t(const settings_place_t& place)
       apply_(tr("kl.dlg.apply"), {&timeout_, &setting_entry_t<uint32_t>::store}, filled(accept_green)),
       disconnects_(place, "kl.security.auto_disconnect.mode", {this, &security_page_t::show_timeout}),
       online_status_(place, "kl.online_status.receive", {.text = tr("kl.cfg.sec.online_status.receive")}) {
-    const auto is_on = [&place](const char* key) { return place.settings.read_bool(key).value_or(false); };
+    const auto is_on = [&place](const char* key) { return place.settings.is_on(key); };
     const bool accepts = is_on("kl.features.accept"), connects = is_on("kl.features.connect");
 
     clear_tokens_.set_tooltip(tr("kl.cfg.sec.auto_logon.clear_token_tt"));

@@ -13,9 +13,13 @@ namespace app {
 // Somebody's phone: it reads a QR code from the screen, and makes the codes.
 struct authenticator_t {
     explicit authenticator_t(const test_desktop_t& desktop) {
-        desktop.save_screenshot(desktop.path("screen.png"));
-        uri = desktop.run(
-            {"zbarimg", "--quiet", "--raw", "-Sdisable", "-Sqrcode.enable", desktop.path("screen.png")});
+        const std::string screen = desktop.path("screen.png");
+        EXPECT_TRUE(eventually([&] { // the code may not be painted yet
+            desktop.save_screenshot(screen);
+            uri = desktop.run(
+                {"sh", "-c", "zbarimg --quiet --raw -Sdisable -Sqrcode.enable " + screen + " || true"});
+            return !uri.empty();
+        }));
         const size_t start = uri.find("secret=") + 7;
         key = uri.substr(start, uri.find('&', start) - start);
     }

@@ -14,14 +14,9 @@ namespace {
 constexpr uint32_t code_size = 6;
 constexpr uint32_t module_pixels = 4;
 
-string_t setting(const config_store_t& settings, const char* key) {
-    const auto value = settings.read(key);
-    return value ? value->text : string_t();
-}
-
 // Under which the authenticator lists the key.
 string_t account_name(const config_store_t& settings) {
-    const string_t alias = setting(settings, "kl.vorlix.alias");
+    const string_t alias = settings.read_text("kl.vorlix.alias");
     const uint32_t id = settings.read_uint32("kl.vorlix.id").value_or(0);
     return !alias.is_empty() ? alias : id != 0 ? string_format("%u", id) : string_t("-");
 }
@@ -39,20 +34,19 @@ two_factor_dialog_t::two_factor_dialog_t(const settings_place_t& place,
                                          callable_t<void(const blob_t&)> answered)
     : dialog_t(
           {.drawing = {"key", 32}, .title = tr("kl.dlg.two_factor_auth_enable.enable_title"), .width = 620}),
-      key_(two_factor_key_generate()), answered_(std::move(answered)), service_(place.application.service()),
+      key_(two_factor_key_generate()), answered_(std::move(answered)),
       shown_key_({.is_read_only = true, .font = "Monospace 10", .size = {265, -1}}),
       enable_(tr("kl.dlg.two_factor_auth_enable.enable"), {this, &two_factor_dialog_t::accept},
-              filled(accept_green)),
-      cancel_(tr("kl.dlg.cancel"), [this] { answer({}); }), port_(place.application.surroundings().ui) {
+              filled(accept_green, {200, 30})),
+      cancel_(tr("kl.dlg.cancel"), [this] { answer({}); }, {.size = {150, 30}}),
+      service_(place.application.service(), place.application.surroundings().ui) {
     const string_t key(text_of(base32_encode(key_)));
     shown_key_.set_text(in_groups(key));
     code_.on_change({this, &two_factor_dialog_t::on_typed});
-    enable_.set_size({200, 30});
     enable_.set_enabled(false);
-    cancel_.set_size({150, 30});
 
     auto shown = column({.spacing = 5});
-    const picture_t code = totp_qr_image(setting(place.settings, "kl.security.two_factor_auth_issuer"),
+    const picture_t code = totp_qr_image(place.settings.read_text("kl.security.two_factor_auth_issuer"),
                                          account_name(place.settings),
                                          key,
                                          module_pixels);
@@ -70,21 +64,11 @@ two_factor_dialog_t::two_factor_dialog_t(const settings_place_t& place,
     set_buttons(enable_, cancel_);
     on_escape([this] { answer({}); });
 
-    port_.open();
-    service_.add_handler(
-        record_handler<ipc::service_time_t>([this](const ref_ptr<ipc::service_time_t>& told) {
-            port_.post([this, told] {
-                if (told->number == changes_)
-                    check_code(told->ms * 1000);
-            });
-        }));
-    service_.on_service(this, [this] { port_.post({this, &two_factor_dialog_t::ask_time}); });
-}
-
-two_factor_dialog_t::~two_factor_dialog_t() {
-    service_.forget(this);
-    service_.remove_handler(ipc::service_time_t::packet_info.type);
-    port_.close();
+    service_.hear<ipc::service_time_t>([this](const auto& told) {
+        if (told->number == changes_)
+            check_code(told->ms * 1000);
+    });
+    service_.on_service({this, &two_factor_dialog_t::ask_time});
 }
 
 void two_factor_dialog_t::grab_focus() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ipc/service_port.h"
 #include "ui/settings/page.h"
 #include "ui/toolkit/entry.h"
 
@@ -11,7 +12,6 @@ class two_factor_dialog_t final : public dialog_t {
 public:
     // The call comes when the dialog has gone, with the key; without one, the user has changed his mind.
     two_factor_dialog_t(const settings_place_t& place, callable_t<void(const blob_t& key)> answered);
-    ~two_factor_dialog_t() override;
     void grab_focus() override; // for the code
 
 private:
@@ -23,13 +23,12 @@ private:
 
     const blob_t key_;
     const callable_t<void(const blob_t&)> answered_;
-    lasting_sender_t& service_;
     uint32_t changes_ = 0; // of the code
     entry_t shown_key_;
     entry_t code_{{}, {this, &two_factor_dialog_t::accept}};
     button_t enable_;
     button_t cancel_;
-    msg_port_t port_;
+    service_port_t service_;
 };
 
 } // namespace app

@@ -9,7 +9,7 @@ namespace app {
 
 button_t::button_t(const radio_group_t* group, const string_t& text, const button_style_t& style)
     : toggle_t(keys_t::space_and_return, buttons_t::left, style.stays_down, group),
-      label_(text, {.font = style.font, .is_bold = style.is_bold}) {
+      label_(text, {.is_bold = style.is_bold}) {
     const int32_t least = style.size.height - 2 * style.border; // or more, for larger letters
     auto content =
         row({.spacing = 5}, gap({0, std::max(least, -1)}), image_, label_, end_image_, gap({0, -1}));

@@ -14,7 +14,6 @@ struct button_style_t {
     color_t pressed = light_blue;
     bool has_outline = true;
     bool stays_down = false; // after a click, until the next
-    const char* font = "";
     bool is_bold = false;
     float align = 0.5; // of drawings and text: 0 is left, 1 right
     int32_t border = 5;
@@ -22,8 +21,11 @@ struct button_style_t {
 };
 
 // For the buttons that matter: button_t accept_{tr("..."), {this, &panel_t::accept}, filled(accept_green)};
-constexpr button_style_t filled(color_t fill, color_t text = white) {
-    return {.text = text, .fill = fill, .pressed = strong_blue, .has_outline = false};
+constexpr button_style_t filled(color_t fill, extent_t size = {-1, 30}, color_t text = white) {
+    return {.text = text, .fill = fill, .pressed = strong_blue, .has_outline = false, .size = size};
+}
+constexpr button_style_t quiet(extent_t size) { // beside them
+    return {.fill = quiet_grey, .has_outline = false, .size = size};
 }
 constexpr button_style_t staying = {.fill = rgb(231, 232, 229), .has_outline = false, .stays_down = true};
 

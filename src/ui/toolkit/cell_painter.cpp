@@ -18,8 +18,7 @@ rect_t on_screen(const rect_t& area) {
 } // namespace
 
 extent_t cell_painter_t::size() const {
-    return {static_cast<int32_t>(std::lround(size_.width / ui_scale())),
-            static_cast<int32_t>(std::lround(size_.height / ui_scale()))};
+    return {unscaled(size_.width), unscaled(size_.height)};
 }
 
 void cell_painter_t::fill(const rect_t& area, color_t color) {
@@ -127,7 +126,6 @@ void cell_painter_t::write(const string_t& text, const rect_t& room, const text_
     cairo_save(to_);
     cairo_rectangle(to_, place.left, place.top, place.width(), place.height());
     cairo_clip(to_);
-    app::fill(to_, place, style.background);
     set_color(to_, style.color);
     cairo_move_to(to_, place.left, place.top + (place.height() - height) / 2);
     pango_cairo_show_layout(to_, layout);

@@ -62,9 +62,8 @@ void choice_box_t::ask_for(int32_t width) {
 }
 
 void choice_box_t::on_changed() {
-    const callable_t<void()> chosen = chosen_;
-    if (chosen && !is_quiet_ && this->chosen())
-        chosen();
+    if (!is_quiet_ && chosen())
+        call_handler(chosen_);
 }
 
 // The wheel scrolls the page: who does that doesn't want to choose what comes under his pointer.
@@ -83,9 +82,8 @@ bool choice_box_t::on_key_press(GdkEventKey* event) {
 }
 
 bool choice_box_t::on_key_release(GdkEventKey* event) {
-    const callable_t<void()> entered = entered_;
-    if (key_.release(event) && is_return(event->keyval) && entered)
-        entered();
+    if (key_.release(event) && is_return(event->keyval))
+        call_handler(entered_);
     return false;
 }
 

@@ -74,9 +74,7 @@ void control_t::show_hand() {
 }
 
 void control_t::click() {
-    const callable_t<void()> clicked = clicked_; // which goes with the control
-    if (clicked)
-        clicked();
+    call_handler(clicked_);
 }
 
 void control_t::change_look() {

@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "ui/test_windows.h"
+#include "ui/test_double_click.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/entry.h"
@@ -97,7 +97,7 @@ TEST(control, survives_what_its_handler_does) {
 // In a list, the next line comes to the place of the one that goes. A double click is meant for one of them.
 TEST(control, is_not_clicked_by_the_second_half_of_a_double_click) {
     test_windows();
-    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 1000, nullptr); // for a busy machine
+    set_double_click_time(60000); // for a busy machine
     std::atomic<int> clicks = 0;
     button_t first("First"), second("Second");
     column_t lines({.border = 30});
@@ -115,6 +115,7 @@ TEST(control, is_not_clicked_by_the_second_half_of_a_double_click) {
         desktop.run({"xdotool", "click", "--repeat", "2", "--delay", "100", "1"});
         std::this_thread::sleep_for(std::chrono::seconds(1));
         EXPECT_EQ(clicks.load(), 1);
+        set_double_click_time(0); // now he means it
         desktop.click("Second");
         EXPECT_TRUE(eventually([&] { return clicks == 2; }));
     });
@@ -140,6 +141,7 @@ TEST(control, ignores_keys_that_went_down_elsewhere) {
         desktop.click("Menu");
         desktop.wait_for("Restart");
         desktop.press("Down");
+        desktop.run({"xset", "r", "on"});
         desktop.hold_key("Return");
         desktop.wait_for("Really?");
         std::this_thread::sleep_for(std::chrono::seconds(1)); // the key repeats after two thirds of a second

@@ -122,7 +122,7 @@ public:
     uint32_t passed() const { // all that has, once it is quiet
         for (int tries = 0; tries < 100; ++tries) {
             const uint32_t before = passed_;
-            std::this_thread::sleep_for(milliseconds(300));
+            std::this_thread::sleep_for(milliseconds(1000));
             if (passed_ == before)
                 return before;
         }
@@ -286,19 +286,19 @@ TEST_F(clipboards, are_the_same_at_both_ends) {
     expect(bert, "Grüße 😀");
     processes.copy(host.first, "from a window of our own");
     expect(anna, "from a window of our own");
-    EXPECT_EQ(processes.passed() - before, 4u); // each, and the answer to it
+    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 4u; })); // each, and the answer to it
 
     // Files are offered; their names aren't sent as a text.
     anna.desktop.run({"sh", "-c", "echo file:///etc/hostname >" + anna.desktop.path("uris")});
     anna.copy_file(anna.desktop.path("uris"), "text/uri-list");
     EXPECT_TRUE(eventually([&] { return processes.passed() - before == 6u; })); // and what he holds now
-    EXPECT_EQ(bert.paste(), "from a window of our own");
+    expect(bert, "from a window of our own");
     processes.take_files(host);
     EXPECT_TRUE(eventually([&] { // each file manager knows one of these
         return bert.paste("text/uri-list").ends_with("/hostname\r\n") &&
                bert.paste("x-special/gnome-copied-files").starts_with("copy\nfile://");
     }));
-    EXPECT_EQ(processes.passed() - before, 11u); // and nobody offers them to her
+    EXPECT_TRUE(eventually([&] { return processes.passed() - before == 11u; })); // nobody offers them to her
 
     bert.copy({"one", "two", "three"});
     expect(anna, "three");
@@ -372,8 +372,8 @@ TEST_F(clipboards, are_shared_only_with_the_right_to_it) {
     anna.copy({"unwanted"});
     EXPECT_TRUE(eventually([&] { return processes.passed() > before; }));
     EXPECT_EQ(processes.passed(), before + 1); // hers, without an answer
-    EXPECT_EQ(bert.paste(), "secret");
-    EXPECT_EQ(anna.paste(), "unwanted");
+    expect(bert, "secret");
+    expect(anna, "unwanted");
     processes.allow(viewer, false); // now it has heard of it
     processes.allow(viewer, true);
     processes.allow(host, true);
@@ -392,7 +392,7 @@ TEST_F(clipboards, of_two_viewers_meet_at_the_host_only) {
     anna.copy({"Anna's"});
     expect(bert, "Anna's");
     processes.passed();
-    EXPECT_EQ(carl.paste(), "hello");
+    expect(carl, "hello");
     carl.copy({"Carl's"});
     expect(bert, "Carl's");
     EXPECT_TRUE(eventually([&] { // once more, when she has heard that hers was replaced
@@ -412,7 +412,7 @@ TEST_F(clipboards, lose_at_the_host_what_the_viewer_has_brought) {
     expect(bert, "Anna's");
     processes.end(host.first);
     EXPECT_EQ(bert.paste(), "");
-    EXPECT_EQ(anna.paste(), "Anna's");
+    expect(anna, "Anna's");
 }
 
 TEST_F(clipboards, keep_at_the_host_what_is_his) {
@@ -422,7 +422,7 @@ TEST_F(clipboards, keep_at_the_host_what_is_his) {
     bert.copy({"Bert's"});
     expect(anna, "Bert's");
     processes.end(host.first);
-    EXPECT_EQ(bert.paste(), "Bert's");
+    expect(bert, "Bert's");
 }
 
 int seed() {
@@ -464,7 +464,7 @@ void live(int seed, const std::vector<computer_t*>& computers, processes_t& proc
             << "seed " << seed << ", round " << round << story << ", now " << computers.front()->paste()
             << " and " << computers.back()->paste();
         processes.passed(); // it doesn't go on for ever
-        EXPECT_TRUE(is_same());
+        EXPECT_TRUE(eventually(is_same));
     }
 }
 

@@ -71,10 +71,9 @@ bool dialog_t::on_key_press(GdkEventKey* event) {
 }
 
 bool dialog_t::on_key_release(GdkEventKey* event) {
-    const callable_t<void()> escaped = escaped_;
-    const bool is_click = key_.release(event) && event->keyval == GDK_KEY_Escape && escaped;
+    const bool is_click = key_.release(event) && event->keyval == GDK_KEY_Escape && escaped_;
     if (is_click)
-        escaped();
+        call_handler(escaped_);
     return is_click;
 }
 

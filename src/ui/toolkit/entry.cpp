@@ -66,11 +66,11 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         auto caption = label(style.caption, {.color = rgb(125, 125, 125), .is_bold = true, .align = 1});
         caption->set_size({style.caption_width, -1});
         caption->describe(*this);
-        pack(
-            row({.panel = {.background = frame_grey}}, gap({5, -1}), grow(std::move(caption)), gap({5, -1})));
+        add(row({.panel = {.background = frame_grey}}, gap({5, -1}), grow(std::move(caption)), gap({5, -1})));
     }
-    pack(image_);
-    set_drawing(style.drawing);
+    add(image_);
+    image_.set(style.drawing);
+    image_.set_visible(static_cast<bool>(style.drawing));
 
     take_input_method_later(entry_);
     set_composed(entry_, this);
@@ -117,7 +117,7 @@ entry_t::~entry_t() {
     forget_deletion();
 }
 
-void entry_t::pack(child_t child) {
+void entry_t::add(child_t child) {
     gtk_box_pack_start(GTK_BOX(gtk()), take(std::move(child)).widget, FALSE, FALSE, 0);
 }
 
@@ -144,12 +144,6 @@ void entry_t::finish_input() {
     int position = gtk_editable_get_position(GTK_EDITABLE(entry_));
     gtk_editable_insert_text(GTK_EDITABLE(entry_), held.c_str(), held.length(), &position);
     gtk_editable_set_position(GTK_EDITABLE(entry_), position);
-}
-
-void entry_t::set_drawing(const drawing_t& drawing, const string_t& tooltip) {
-    image_.set(drawing);
-    image_.set_tooltip(tooltip);
-    image_.set_visible(static_cast<bool>(drawing));
 }
 
 void entry_t::set_picture(const picture_t& picture, const string_t& tooltip) {
@@ -259,9 +253,8 @@ void entry_t::change(const callable_t<void()>& edit) {
 
 void entry_t::on_changed() {
     has_changed_ = is_free_;
-    const callable_t<void()> changed = changed_;
-    if (changed && !is_free_)
-        changed();
+    if (!is_free_)
+        call_handler(changed_);
 }
 
 // By Return. What an input method takes, as to end a word, comes neither here nor to on_key_press().
@@ -273,10 +266,9 @@ bool entry_t::on_key_press(GdkEventKey* event) {
     key_.press(event);
     const bool is_up = event->keyval == GDK_KEY_Up || event->keyval == GDK_KEY_KP_Up;
     const bool is_down = event->keyval == GDK_KEY_Down || event->keyval == GDK_KEY_KP_Down;
-    const callable_t<void(int32_t)> stepped = stepped_;
-    if (!stepped || (!is_up && !is_down))
+    if (!stepped_ || (!is_up && !is_down))
         return false;
-    stepped(is_up ? -1 : 1);
+    call_handler(stepped_, is_up ? -1 : 1);
     return true;
 }
 
@@ -297,9 +289,8 @@ bool entry_t::on_focus_event(GdkEventFocus* event) {
     has_menu_ = has_menu_ && !event->in;
     if (!event->in && !has_menu_ && focused_) // which may take the text now
         finish_input();
-    const callable_t<void(bool)> focused = focused_;
-    if (focused && !is_for_menu)
-        focused(event->in);
+    if (!is_for_menu)
+        call_handler(focused_, event->in != 0);
     return false;
 }
 

@@ -48,15 +48,13 @@ public:
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_menu(callable_t<void()> asked) { menu_asked_ = std::move(asked); } // in place of GTK's own menu
 
-    void set_drawing(const drawing_t& drawing, const string_t& tooltip = {});
-    void set_picture(const picture_t& picture, const string_t& tooltip = {}); // in the drawing's place
+    void set_picture(const picture_t& picture, const string_t& tooltip); // in the drawing's place
     void set_frame_color(color_t color);
     void set_read_only(bool on);
-    void add(child_t child) { pack(std::move(child)); } // behind the text, within the frame
+    void add(child_t child); // behind the text, within the frame
     GtkWidget* field() const override { return entry_; }
 
 private:
-    void pack(child_t child);
     void on_preedit(const char* text);
     void on_insert(const char* text, int32_t size, int32_t* position);
     void on_delete(int32_t start, int32_t end);

@@ -8,11 +8,11 @@ namespace app {
 namespace {
 
 GtkWidget* make_dialog(const file_dialog_style_t& style) {
-    constexpr GtkFileChooserAction actions[] = {
-        GTK_FILE_CHOOSER_ACTION_OPEN, GTK_FILE_CHOOSER_ACTION_SAVE, GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER};
     return gtk_file_chooser_dialog_new(style.title.c_str(),
                                        nullptr,
-                                       actions[static_cast<int>(style.kind)],
+                                       style.kind == file_dialog_kind_t::open_folder
+                                           ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
+                                           : GTK_FILE_CHOOSER_ACTION_OPEN,
                                        style.cancel.c_str(),
                                        GTK_RESPONSE_CANCEL,
                                        style.confirm.c_str(),
@@ -27,9 +27,6 @@ public:
     open_t(const file_dialog_t& owner, const widget_t& over)
         : widget_t(make_dialog(owner.style_)), chosen_(owner.chosen_) {
         GtkFileChooser* const dialog = GTK_FILE_CHOOSER(gtk());
-        gtk_file_chooser_set_do_overwrite_confirmation(dialog, TRUE);
-        if (const string_t& name = owner.style_.name; !name.is_empty())
-            gtk_file_chooser_set_current_name(dialog, name.c_str());
         if (const string_t& name = owner.style_.filter; !name.is_empty()) {
             const string_t& pattern = owner.style_.pattern;
             GtkFileFilter* const filter = gtk_file_filter_new();
@@ -61,8 +58,7 @@ private:
             return;
         const string_t path(name);
         g_free(name);
-        const callable_t<void(const string_t&)> chosen = chosen_;
-        chosen(path);
+        call_handler(chosen_, path);
     }
 
     const callable_t<void(const string_t&)> chosen_;

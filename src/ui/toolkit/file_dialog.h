@@ -4,14 +4,13 @@
 
 namespace app {
 
-enum class file_dialog_kind_t { open_file, save_file, open_folder };
+enum class file_dialog_kind_t { open_file, open_folder };
 
 struct file_dialog_style_t {
     file_dialog_kind_t kind = file_dialog_kind_t::open_file;
     string_t title = {};
     string_t confirm = {}; // on the button
     string_t cancel = {};
-    string_t name = {};    // offered for a file to save
     string_t filter = {};  // "Pictures": shows only these,
     string_t pattern = {}; // or "*.png;*.jpg": of them only these
 };

@@ -21,12 +21,6 @@ point_t to_point(double x, double y) {
     return {static_cast<int32_t>(x), static_cast<int32_t>(y)};
 }
 
-// Handlers are copied before they are called: the call may delete the area.
-template <class R, class... Args, class... Given>
-R answer(callable_t<R(Args...)> handler, const Given&... given) {
-    return handler ? handler(given...) : R();
-}
-
 } // namespace
 
 gl_area_t::gl_area_t(drawn_by_t by) : container_t(gtk_event_box_new()) {
@@ -163,7 +157,7 @@ bool gl_area_t::draw_with_gl() {
         gl.swap_buffers(drawable);
     gl.end(drawable);
     if (is_drawn)
-        answer(presented_);
+        call_handler(presented_);
     return is_drawn;
 }
 
@@ -182,11 +176,11 @@ void gl_area_t::draw_with_cairo(std::span<const rect_t> lost) {
         cairo_painter_->present(window.get(), lost);
     });
     if (is_drawn)
-        answer(presented_);
+        call_handler(presented_);
 }
 
 bool gl_area_t::on_motion_event(GdkEventMotion* event) {
-    answer(moved_, to_point(event->x, event->y));
+    call_handler(moved_, to_point(event->x, event->y));
     return false;
 }
 
@@ -196,11 +190,11 @@ bool gl_area_t::on_button_event(GdkEventButton* event) {
     const auto pressed = button_pressed_;
     if (event->type == GDK_BUTTON_PRESS)
         grab_focus();
-    return answer(pressed,
-                  area_button_t{.at = to_point(event->x, event->y),
-                                .button = event->button,
-                                .is_down = event->type == GDK_BUTTON_PRESS,
-                                .modifiers = event->state});
+    return call_handler(pressed,
+                        area_button_t{.at = to_point(event->x, event->y),
+                                      .button = event->button,
+                                      .is_down = event->type == GDK_BUTTON_PRESS,
+                                      .modifiers = event->state});
 }
 
 bool gl_area_t::on_scroll(GdkEventScroll* event) {
@@ -219,28 +213,28 @@ bool gl_area_t::on_scroll(GdkEventScroll* event) {
         steps.x = 1;
         break;
     }
-    return answer(wheel_turned_, area_wheel_t{to_point(event->x, event->y), steps, event->state});
+    return call_handler(wheel_turned_, area_wheel_t{to_point(event->x, event->y), steps, event->state});
 }
 
 bool gl_area_t::on_key_event(GdkEventKey* event) {
-    return answer(key_pressed_,
-                  area_key_t{.keycode = event->hardware_keycode,
-                             .keyval = event->keyval,
-                             .modifiers = event->state,
-                             .group = event->group,
-                             .is_modifier = event->is_modifier != 0,
-                             .is_down = event->type == GDK_KEY_PRESS,
-                             .time = event->time,
-                             .text = event->string ? event->string : ""});
+    return call_handler(key_pressed_,
+                        area_key_t{.keycode = event->hardware_keycode,
+                                   .keyval = event->keyval,
+                                   .modifiers = event->state,
+                                   .group = event->group,
+                                   .is_modifier = event->is_modifier != 0,
+                                   .is_down = event->type == GDK_KEY_PRESS,
+                                   .time = event->time,
+                                   .text = event->string ? event->string : ""});
 }
 
 bool gl_area_t::on_crossing(GdkEventCrossing* /*event*/) {
-    answer(left_);
+    call_handler(left_);
     return false;
 }
 
 bool gl_area_t::on_focus_event(GdkEventFocus* event) {
-    answer(focused_, event->in != 0);
+    call_handler(focused_, event->in != 0);
     return false;
 }
 

@@ -8,6 +8,12 @@
 // For the widgets of this folder only.
 namespace app {
 
+// Calls a handler, if there is one. It is a copy: the call may delete the widget that has it.
+template <class R, class... Args, class... Given>
+R call_handler(callable_t<R(Args...)> handler, const Given&... given) {
+    return handler ? handler(given...) : R();
+}
+
 // How GTK calls a member. No exception can fly through its C code. The widget may be gone when the member
 // returns, so nothing of it is touched then.
 template <auto Member, class T, class R, class... Args>

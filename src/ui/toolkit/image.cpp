@@ -30,6 +30,10 @@ void image_t::set(const picture_t& picture) {
     gtk_image_set_from_pixbuf(GTK_IMAGE(gtk()), shown.pixbuf());
 }
 
+void image_t::set(const picture_t& picture, const drawing_t& otherwise) {
+    picture.is_set() ? set(picture.fitted({otherwise.size, otherwise.size})) : set(otherwise);
+}
+
 bool image_t::on_expose(GdkEventExpose* event) {
     if (!drawing_)
         return false; // GTK shows the picture, if there is one

@@ -11,6 +11,7 @@ public:
     explicit image_t(const picture_t& picture);
     void set(const drawing_t& drawing);
     void set(const picture_t& picture);
+    void set(const picture_t& picture, const drawing_t& otherwise); // fitted into the same room
 
 private:
     bool on_expose(GdkEventExpose* event);

@@ -38,8 +38,6 @@ label_t::label_t(const string_t& text, const text_style_t& style)
 
     PangoAttrList* const look = pango_attr_list_new();
     const auto add = [look](PangoAttribute* attribute) { pango_attr_list_insert(look, attribute); };
-    if (const GdkColor color = gdk_color(style.background); !style.background.is_transparent())
-        add(pango_attr_background_new(color.red, color.green, color.blue));
     if (style.is_bold)
         add(pango_attr_weight_new(PANGO_WEIGHT_BOLD));
     if (style.is_underlined)

@@ -6,9 +6,8 @@ namespace app {
 
 // How a text looks. No text is ever markup, so a name that somebody else chose can't pose as the program.
 struct text_style_t {
-    const char* font = "";   // "DejaVu Sans Light 18"; "" is that of the desktop
-    color_t color = black;   // grey while the label is disabled
-    color_t background = {}; // none
+    const char* font = ""; // "DejaVu Sans Light 18"; "" is that of the desktop
+    color_t color = black; // grey while the label is disabled
     bool is_bold = false;
     bool is_underlined = false;
     bool wraps = false;  // into the width that it gets

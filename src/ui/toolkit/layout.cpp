@@ -76,9 +76,8 @@ uint32_t container_t::count() const {
     return count;
 }
 
-box_t::box_t(GtkWidget* made, const layout_t& layout)
-    : container_t(made), margin_(scaled(layout.margin)), panel_(layout.panel) {
-    gtk_container_set_border_width(GTK_CONTAINER(made), scaled(layout.border) + margin_);
+box_t::box_t(GtkWidget* made, const layout_t& layout) : container_t(made), panel_(layout.panel) {
+    gtk_container_set_border_width(GTK_CONTAINER(made), scaled(layout.border));
     gtk_box_set_homogeneous(GTK_BOX(made), layout.same_sizes);
     set_size(layout.size);
     signals_t(this, made).connect<&box_t::on_expose>("expose-event");
@@ -98,8 +97,7 @@ void box_t::set_panel(const panel_t& panel) {
 
 bool box_t::on_expose(GdkEventExpose* event) {
     const canvas_t canvas(gtk(), event);
-    rect_t area(canvas.size());
-    area.inflate(-margin_, -margin_, -margin_, -margin_);
+    const rect_t area(canvas.size());
     if (area.is_empty())
         return false;
 
@@ -168,8 +166,11 @@ child_t filler() {
 std::unique_ptr<widget_t> gap(extent_t size) {
     return std::make_unique<plain_t>(gtk_hbox_new(FALSE, 0), size);
 }
-std::unique_ptr<widget_t> rule() {
-    return std::make_unique<column_t>(layout_t{.size = {-1, 1}, .panel = {.background = rule_grey}});
+std::unique_ptr<widget_t> rule(color_t color) {
+    return std::make_unique<column_t>(layout_t{.size = {-1, 1}, .panel = {.background = color}});
+}
+std::unique_ptr<widget_t> upright_rule() {
+    return std::make_unique<column_t>(layout_t{.size = {1, -1}, .panel = {.background = line_grey}});
 }
 std::unique_ptr<widget_t> aligned(float x, float y, child_t child) {
     return std::make_unique<aligned_t>(x, y, std::move(child));

@@ -55,7 +55,6 @@ constexpr panel_t framed = {.background = white, .frame = line_grey};
 struct layout_t {
     int32_t spacing = 0;      // between the children
     int32_t border = 0;       // around them all
-    int32_t margin = 0;       // around the panel
     bool same_sizes = false;  // all children get the same room
     extent_t size = {-1, -1}; // at least; -1 stands for what it needs
     panel_t panel = {};
@@ -105,7 +104,6 @@ protected:
 private:
     bool on_expose(GdkEventExpose* event);
 
-    const int32_t margin_;
     panel_t panel_;
 };
 
@@ -135,9 +133,10 @@ std::unique_ptr<column_t> column(const layout_t& layout, C&&... children) {
     return std::make_unique<column_t>(layout, std::forward<C>(children)...);
 }
 
-child_t filler();                             // takes a share of the room that is left
-std::unique_ptr<widget_t> gap(extent_t size); // room that stays free: gap({10, 0})
-std::unique_ptr<widget_t> rule();             // a thin grey line across a column
+child_t filler();                                          // takes a share of the room that is left
+std::unique_ptr<widget_t> gap(extent_t size);              // room that stays free: gap({10, 0})
+std::unique_ptr<widget_t> rule(color_t color = rule_grey); // a thin line across a column,
+std::unique_ptr<widget_t> upright_rule();                  // and a light one across a row
 // The child at the size that it needs, within more room: 0 is left or top, 0.5 the middle, 1 right or bottom.
 std::unique_ptr<widget_t> aligned(float x, float y, child_t child);
 inline std::unique_ptr<widget_t> centered(child_t child) {

@@ -3,7 +3,6 @@
 #include <gtk/gtk.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/scale.h"
@@ -17,49 +16,36 @@ constexpr int32_t cell_border = 6; // beside a text
 constexpr int32_t drawing_room = 22;
 constexpr int32_t picture_side = 16;
 constexpr int32_t order_room = 24; // for the arrow beside a title
-constexpr color_t selected_blue = rgb(159, 194, 252);
-
-int32_t unscaled(int32_t pixels) {
-    return static_cast<int32_t>(std::lround(pixels / ui_scale()));
-}
 
 } // namespace
 
 long_list_t::long_list_t(const list_style_t& style, list_source_t source)
     : column_t(layout_t{.border = 1, .size = style.size, .panel = framed}), source_(std::move(source)),
-      has_drawings_(source_.drawing || source_.picture), selection_(style.selects_many),
+      selection_(style.selects_many),
       rows_({.size = {-1, row_height}, .background = white},
             {.paint = {this, &long_list_t::paint},
-             .name = [this](uint32_t row) { return source_.text(row, edited_column_); },
+             .name = [this](uint32_t row) { return source_.text(row, 0); },
              .spoken = {this, &long_list_t::all_texts},
-             .name_place = [this](extent_t row) { return text_place(edited_column_, row); },
-             .is_editable =
-                 [this](uint32_t row) {
-                     return columns_[edited_column_].about.is_editable &&
-                            (!source_.is_editable || source_.is_editable(row));
-                 }},
+             .name_place = [this](extent_t row) { return text_place(0, row); },
+             .is_editable = source_.is_editable},
             &selection_) {
+    const cell_painter_t painter(gtk(), nullptr, {});
     for (const list_column_t& about : style.columns) {
         const uint32_t index = static_cast<uint32_t>(columns_.size());
         std::unique_ptr<widget_t> title = gap({-1, 0});
         if (style.has_titles) {
             title = button(
-                about.title,
-                [this, index] {
-                    const callable_t<void(uint32_t)> clicked = title_clicked_;
-                    if (clicked)
-                        clicked(index);
-                },
-                title_style(about));
+                about.title, [this, index] { call_handler(title_clicked_, index); }, title_style(about));
+        }
+        if (!about.grows) { // one that does cuts its texts
+            const int32_t title_width = painter.text_width(about.title, {.is_bold = true});
+            const int32_t width = std::max(title_width ? title_width + order_room : 0,
+                                           painter.text_width(about.widest) + (index ? 0 : drawing_room));
+            title->set_size({width + 2 * cell_border, about.title.is_empty() ? 0 : row_height});
         }
         titles_.add(about.grows ? grow(*title) : child_t(*title));
         columns_.push_back({about, std::move(title)});
-        widen(index, about.widest);
     }
-    const auto editable =
-        std::ranges::find_if(columns_, [](const shown_column_t& column) { return column.about.is_editable; });
-    if (editable != columns_.end())
-        first_editable_ = edited_column_ = static_cast<uint32_t>(editable - columns_.begin());
     titles_.add(*corner_);
     add(titles_, grow(scroll_area(rows_)));
     signals_t(this, rows_.gtk()).connect<&long_list_t::on_rows_placed>("size-allocate", true);
@@ -84,22 +70,6 @@ void long_list_t::show_order(uint32_t column, bool is_descending) {
                                          i != column     ? nullptr
                                          : is_descending ? "sort_down"
                                                          : "sort_up"));
-}
-
-void long_list_t::widen(uint32_t column, const string_t& text) {
-    if (column >= columns_.size())
-        return;
-    shown_column_t& wider = columns_[column];
-    const cell_painter_t painter(gtk(), nullptr, {});
-    const int32_t title = painter.text_width(wider.about.title, {.is_bold = true});
-    const int32_t width = std::max({wider.width,
-                                    title ? title + order_room : 0,
-                                    painter.text_width(text) + (column ? 0 : drawing_room)});
-    // One that grows gives room back, and cuts its texts.
-    if (wider.about.grows || width == wider.width)
-        return;
-    wider.width = width;
-    wider.title->set_size({width + 2 * cell_border, wider.about.title.is_empty() ? 0 : row_height});
 }
 
 void long_list_t::on_rows_placed(GdkRectangle* place) {
@@ -132,7 +102,7 @@ rect_t long_list_t::cell(uint32_t column, extent_t row) const {
 }
 rect_t long_list_t::text_place(uint32_t column, extent_t row) const {
     rect_t place = cell(column, row);
-    place.left += column || !has_drawings_ ? 0 : drawing_room;
+    place.left += column || !source_.picture ? 0 : drawing_room;
     return place;
 }
 
@@ -152,9 +122,6 @@ void long_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
         rect_t place = text_place(column, size);
         place.left += cell_border;
         place.right -= cell_border;
-        const drawing_t drawing = !column && source_.drawing ? source_.drawing(look.tile) : drawing_t();
-        if (drawing)
-            to.draw(drawing, {cell_border, (size.height - drawing.size) / 2});
         if (!column && source_.picture)
             to.draw(source_.picture(look.tile),
                     {{cell_border, (size.height - picture_side) / 2}, {picture_side, picture_side}});
@@ -162,17 +129,6 @@ void long_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
                  place,
                  {.align = columns_[column].about.is_number ? 1.0F : 0.0F});
     }
-}
-
-void long_list_t::edit(uint32_t row, uint32_t column) {
-    edited_column_ = column;
-    rows_.edit(row);
-}
-
-void long_list_t::on_edit(callable_t<void(uint32_t, uint32_t, const string_t&)> edited) {
-    rows_.on_edit([this, edited = std::move(edited)](uint32_t row, const string_t& text) {
-        edited(row, std::exchange(edited_column_, first_editable_), text);
-    });
 }
 
 } // namespace app

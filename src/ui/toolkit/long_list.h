@@ -8,10 +8,9 @@ namespace app {
 struct list_column_t {
     string_t title = {};
     bool grows = false;
-    bool is_editable = false; // by F2
-    bool is_number = false;   // stands at the right edge
-    string_t widest = {};     // a text for which it is just wide enough, as it is for its title
-    int32_t needs_width = 0;  // of the list: in a narrower one it doesn't show
+    bool is_number = false;  // stands at the right edge
+    string_t widest = {};    // a text for which it is just wide enough, as it is for its title
+    int32_t needs_width = 0; // of the list: in a narrower one it doesn't show
 };
 
 struct list_style_t {
@@ -24,16 +23,15 @@ struct list_style_t {
 // What a list asks its owner for while it draws a row, or looks for a name that begins with the typed
 // letters.
 struct list_source_t {
-    callable_t<string_t(uint32_t row, uint32_t column)> text;
-    callable_t<drawing_t(uint32_t row)> drawing = {}; // before the first text; 16 pixels large
-    callable_t<picture_t(uint32_t row)> picture = {}; // in its place, as large
-    callable_t<bool(uint32_t row)> is_editable = {};  // all are, without it
+    callable_t<string_t(uint32_t row, uint32_t column)> text; // in the first column it can be edited
+    callable_t<picture_t(uint32_t row)> picture = {};         // before that; 16 pixels large
+    callable_t<bool(uint32_t row)> is_editable = {};          // by F2. All are, without it
 };
 
 // Rows of one height, as many as there are: 100,000 files are there at once. The owner keeps them, in the
 // order in which they show:
 //
-//   long_list_t list_{{.columns = {{.title = tr("..."), .grows = true, .is_editable = true},
+//   long_list_t list_{{.columns = {{.title = tr("..."), .grows = true},
 //                                  {.title = tr("..."), .is_number = true, .widest = "1023.9 MiB"}}},
 //                     {.text = [this](uint32_t row, uint32_t column) { return files_[row].text(column); }}};
 //
@@ -51,9 +49,8 @@ public:
 
     std::vector<uint32_t> selected() const { return rows_.selected(); } // in order
     void select(uint32_t row) { rows_.select(row); }                    // and no other, and shows it
-    void edit(uint32_t row, uint32_t column = 0);
+    void edit(uint32_t row) { rows_.edit(row); }
     bool is_edited() const { return rows_.edited().has_value(); } // also where F2 has begun it
-    void grab_focus() override { rows_.grab_focus(); }
     GtkWidget* field() const override { return rows_.field(); }
     rect_t cursor_place() const override { return rows_.cursor_place(); }
 
@@ -66,21 +63,18 @@ public:
     void on_delete(callable_t<void()> asked) { rows_.on_delete(std::move(asked)); } // what is selected
     // By Return, or when the focus goes elsewhere. The list shows the old text until the owner has the new
     // one.
-    void on_edit(callable_t<void(uint32_t row, uint32_t column, const string_t& text)> edited);
+    void on_edit(callable_t<void(uint32_t row, const string_t& text)> edited) {
+        rows_.on_edit(std::move(edited));
+    }
     void on_edit_canceled(callable_t<void()> canceled) { rows_.on_edit_canceled(std::move(canceled)); }
     // A click on a title: the owner sorts, and shows by what.
     void on_title(callable_t<void(uint32_t column)> clicked) { title_clicked_ = std::move(clicked); }
     void show_order(uint32_t column, bool is_descending);
 
-protected:
-    void widen(uint32_t column, const string_t& text); // so that it fits
-    void make_room_for_drawings(bool on) { has_drawings_ = on; }
-
 private:
     struct shown_column_t {
         list_column_t about;
         std::unique_ptr<widget_t> title; // its place is that of the column
-        int32_t width = 0;
     };
     button_style_t title_style(const list_column_t& column, const char* order = nullptr) const;
     rect_t cell(uint32_t column, extent_t row) const;
@@ -93,9 +87,6 @@ private:
 
     const list_source_t source_;
     std::vector<shown_column_t> columns_;
-    bool has_drawings_;
-    uint32_t first_editable_ = 0;
-    uint32_t edited_column_ = 0;
     callable_t<void(uint32_t)> title_clicked_;
     row_t titles_;
     const std::unique_ptr<widget_t> corner_ = gap({0, 0}); // over the scroll bar

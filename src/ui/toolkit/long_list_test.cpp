@@ -5,7 +5,7 @@
 
 #include <set>
 
-#include "ui/test_windows.h"
+#include "ui/test_double_click.h"
 #include "ui/toolkit/trial_lists.h"
 #include "ui/toolkit/window.h"
 
@@ -47,8 +47,13 @@ TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
         };
         desktop.wait_for("100000 files, 0 selected");
         asked([&] { return page.list.grab_focus(), ""; });
-        desktop.type("mm0");
-        expect("mm0", [&] { return selected().substr(0, 3); });
+        const auto search = [&](const std::string& start) { // a pause of a second would begin another one
+            EXPECT_TRUE(eventually([&] {
+                desktop.type(start);
+                return asked(selected).starts_with(start);
+            })) << start;
+        };
+        search("mm0");
         const std::string first = asked(selected);
         const std::string first_place = asked(place);
 
@@ -85,7 +90,7 @@ TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
         expect("mm1 quarter ", selected);
         asked([&] { return page.list.grab_focus(), ""; });
 
-        desktop.type("zz");
+        search("zz");
         desktop.press("F2"); // can't be changed
         desktop.press("Delete");
         desktop.wait_for("100001 files, 0 selected");
@@ -97,6 +102,62 @@ TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
         desktop.press("Menu");
         desktop.click("Remove");
         desktop.wait_for("100000 files, 0 selected");
+    });
+}
+
+TEST(long_list, is_selected_opened_and_edited) {
+    gtk_thread_t& ui = test_windows().thread;
+    std::string events;
+    std::vector<std::string> names = {"one", "two", "three"};
+    long_list_t list({.columns = {{.title = "Name", .grows = true}, {.title = "Size", .widest = "1 KiB"}},
+                      .has_titles = true,
+                      .selects_many = true},
+                     {.text = [&](uint32_t row, uint32_t column) -> string_t {
+                         return column ? "1 KiB" : names[row].c_str();
+                     }});
+    list.show({1, 2, 3});
+    const auto tell = [&](const char* event, uint32_t row) { events += event + std::to_string(row) + " "; };
+    list.on_open([&](uint32_t row) { tell("open", row); });
+    list.on_menu([&] { tell("menu", list.selected().size()); });
+    list.on_title([&](uint32_t column) { tell("title", column); });
+    list.on_edit([&](uint32_t row, const string_t& text) {
+        tell("edit", row);
+        names[row] = text.c_str();
+        list.show({1, 2, 3});
+    });
+    window_t window({.title = "test", .size = {300, 250}}, list);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto expect = [&](const std::string& expected) {
+            EXPECT_TRUE(eventually([&] {
+                std::string now;
+                ui.send([&] { now = events; });
+                return now == expected;
+            })) << expected
+                << " isn't " << events;
+            ui.send([&] { events.clear(); });
+        };
+        desktop.click("Size");
+        expect("title1 ");
+        desktop.click("two, 1 KiB");
+        desktop.press("Return");
+        expect("open1 ");
+        double_click(desktop, desktop.wait_for("three, 1 KiB").place.center());
+        expect("open2 ");
+        desktop.click("two, 1 KiB");
+        desktop.hold_key("ctrl");
+        desktop.click("three, 1 KiB");
+        desktop.release_key("ctrl");
+        desktop.click("two, 1 KiB", 3); // one of both
+        expect("menu2 ");
+        desktop.click("one, 1 KiB", 3); // another one
+        expect("menu1 ");
+        ui.send([&] { list.edit(0); });
+        desktop.press("ctrl+a");
+        desktop.type("new");
+        desktop.press("Return");
+        expect("edit0 ");
+        desktop.wait_for("new, 1 KiB");
     });
 }
 
@@ -117,11 +178,10 @@ TEST(long_list, keeps_what_is_selected_through_random_changes) {
     std::vector<row_key_t> keys;
     std::set<row_key_t> marked;
     int edits = 0;
-    long_list_t list({.columns = {{.grows = true, .is_editable = true}}, .selects_many = true},
-                     {.text = [&](uint32_t row, uint32_t) {
+    long_list_t list({.selects_many = true}, {.text = [&](uint32_t row, uint32_t) {
                          return string_format("%u", static_cast<uint32_t>(keys.at(row)));
                      }});
-    list.on_edit([&](uint32_t row, uint32_t, const string_t&) { edits += keys.at(row) > 0; });
+    list.on_edit([&](uint32_t row, const string_t&) { edits += keys.at(row) > 0; });
     window_t window({.title = "test", .size = {200, 300}}, list);
     window.show();
     row_key_t last = 0;

@@ -43,12 +43,19 @@ GtkWidget* make_item(const menu_item_t& item) {
     return made;
 }
 
-class shown_items_t;
-
 // Each handler is copied: it may delete the menu.
 class shown_item_t : public widget_t {
 public:
-    explicit shown_item_t(const menu_item_t& item);
+    explicit shown_item_t(const menu_item_t& item) : widget_t(make_item(item)), item_(item) {
+        if (item.is_enabled)
+            set_enabled(item.is_enabled());
+        signals_t(this, gtk()).connect<&shown_item_t::on_activate>("activate");
+        if (item.key) {
+            signals_t(this, gtk())
+                .connect<&shown_item_t::on_press>("button-press-event")
+                .connect<&shown_item_t::on_release>("button-release-event");
+        }
+    }
     ~shown_item_t() override { let_go(); }
     void let_go() { // of a key: the mouse may have left the item
         if (std::exchange(is_key_down_, false))
@@ -87,7 +94,6 @@ private:
     }
 
     const menu_item_t item_;
-    std::unique_ptr<shown_items_t> side_menu_;
     bool is_key_down_ = false;
     bool was_clicked_ = false;
 };
@@ -110,21 +116,6 @@ public:
 private:
     std::vector<std::unique_ptr<shown_item_t>> items_;
 };
-
-shown_item_t::shown_item_t(const menu_item_t& item) : widget_t(make_item(item)), item_(item) {
-    if (item.is_enabled)
-        set_enabled(item.is_enabled());
-    if (!item.items.empty()) {
-        side_menu_ = std::make_unique<shown_items_t>(item.items);
-        gtk_menu_item_set_submenu(GTK_MENU_ITEM(gtk()), side_menu_->gtk());
-    }
-    signals_t(this, gtk()).connect<&shown_item_t::on_activate>("activate");
-    if (item.key) {
-        signals_t(this, gtk())
-            .connect<&shown_item_t::on_press>("button-press-event")
-            .connect<&shown_item_t::on_release>("button-release-event");
-    }
-}
 
 } // namespace
 
@@ -160,9 +151,7 @@ private:
     }
     void on_hide() {
         let_go();
-        const callable_t<void()> closed = closed_;
-        if (closed)
-            closed();
+        call_handler(closed_);
     }
 
     const std::optional<rect_t> anchor_;

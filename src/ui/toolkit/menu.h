@@ -23,7 +23,6 @@ struct menu_item_t {
     callable_t<void(bool is_down)> key = {};
     callable_t<bool()> is_enabled = {}; // always, without it
     callable_t<bool()> is_visible = {};
-    std::vector<menu_item_t> items = {}; // opens to the side
 };
 
 // A menu from a table. The questions in the table are asked each time it opens, and whether an item is there

@@ -12,7 +12,7 @@ menu_field_t::menu_field_t(const menu_field_style_t& style, callable_t<std::vect
     set_content(std::move(content));
     set_size(style.size);
     set_tooltip(style.tooltip);
-    show(style.drawing, style.text);
+    show(style.drawing, {});
 }
 
 void menu_field_t::show(const drawing_t& drawing, const string_t& text) {

@@ -8,7 +8,6 @@ namespace app {
 
 struct menu_field_style_t {
     drawing_t drawing = {};
-    string_t text = {};
     string_t tooltip = {};
     bool has_arrow = true;
     extent_t size = {-1, 30}; // a longer text is cut

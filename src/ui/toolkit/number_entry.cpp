@@ -7,6 +7,7 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "ui/toolkit/gtk_signals.h"
 
 namespace app {
 
@@ -54,9 +55,8 @@ void number_entry_t::set_value(int32_t value) {
 void number_entry_t::settle(int64_t value) {
     const int32_t before = settled_;
     set_value(static_cast<int32_t>(std::clamp<int64_t>(value, least_, most_)));
-    const callable_t<void()> changed = changed_;
-    if (changed && settled_ != before)
-        changed();
+    if (settled_ != before)
+        call_handler(changed_);
 }
 
 } // namespace app

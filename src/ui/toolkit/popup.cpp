@@ -121,8 +121,7 @@ void color_choice_t::click() {
 void color_choice_t::choose(color_t color) {
     colors_.hide();
     set_color(color);
-    const callable_t<void(color_t)> chosen = chosen_;
-    chosen(color);
+    call_handler(chosen_, color);
 }
 
 } // namespace app

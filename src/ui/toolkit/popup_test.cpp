@@ -24,6 +24,7 @@ TEST(popup, goes_with_the_focus) {
             const rect_t button = desktop.wait_for("Open").place;
             const rect_t text = desktop.wait_for("In the popup").place;
             EXPECT_GT(text.top, button.top);
+            wait_for_keys(popup);
             std::this_thread::sleep_for(std::chrono::milliseconds(150)); // a moment's focus is none
             const rect_t place = desktop.wait_for_window("test");
             desktop.click(point_t{place.center().x, place.bottom - 10});
@@ -44,7 +45,7 @@ TEST(popup, leaves_a_word_half_written_to_the_input_method) {
     window.show();
     use_windows([&](test_desktop_t& desktop) {
         desktop.click("Open");
-        std::this_thread::sleep_for(std::chrono::milliseconds(500)); // for the window manager
+        wait_for_keys(popup);
         desktop.type("a");
         desktop.wait_for("a");
         for (const char* key : {"ctrl+shift+u", "3", "Escape", "b"})

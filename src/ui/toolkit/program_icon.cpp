@@ -5,11 +5,14 @@
 namespace app {
 
 picture_t program_icon(const drawing_t& usual) {
-    const auto custom = find_builtin_blob("custom_icon");
-    const picture_t picture =
-        custom ? decode_picture({reinterpret_cast<const uint8_t*>(custom->data()), custom->size()})
-               : picture_t();
+    const picture_t picture = custom_picture("custom_icon");
     return picture.is_set() ? picture : to_picture(usual);
+}
+
+picture_t custom_picture(char_view_t name) {
+    const auto custom = find_builtin_blob(name);
+    return custom ? decode_picture({reinterpret_cast<const uint8_t*>(custom->data()), custom->size()})
+                  : picture_t();
 }
 
 } // namespace app

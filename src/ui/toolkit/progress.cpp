@@ -8,9 +8,8 @@
 
 namespace app {
 
-progress_bar_t::progress_bar_t(direction_t direction, color_t color)
-    : widget_t(gtk_hbox_new(FALSE, 0)), direction_(direction), color_(color) {
-    set_size(direction == direction_t::right ? extent_t{0, 25} : extent_t{25, 0});
+progress_bar_t::progress_bar_t() : widget_t(gtk_hbox_new(FALSE, 0)) {
+    set_size({16, 20}); // as a drawing in the address field
     signals_t(this, gtk()).connect<&progress_bar_t::on_expose>("expose-event");
 }
 
@@ -20,27 +19,19 @@ void progress_bar_t::set_value(uint32_t percent) {
         redraw();
 }
 
-void progress_bar_t::set_color(color_t color) {
-    color_ = color;
-    redraw();
-}
-
 bool progress_bar_t::on_expose(GdkEventExpose* event) {
     const canvas_t canvas(gtk(), event);
     rect_t bar(canvas.size());
     fill(canvas, bar, white);
     frame(canvas, bar, frame_grey, 2);
     bar.inflate(-scaled(3));
-    if (direction_ == direction_t::right)
-        bar.right = bar.left + bar.width() * static_cast<int32_t>(percent_) / 100;
-    else
-        bar.top = bar.bottom - bar.height() * static_cast<int32_t>(percent_) / 100;
-    fill(canvas, bar, color_);
+    bar.top = bar.bottom - bar.height() * static_cast<int32_t>(percent_) / 100;
+    fill(canvas, bar, light_blue);
     return true;
 }
 
-spinner_t::spinner_t(int32_t size) : widget_t(gtk_spinner_new()) {
-    set_size({size, size});
+spinner_t::spinner_t() : widget_t(gtk_spinner_new()) {
+    set_size({25, 25});
     gtk_spinner_start(GTK_SPINNER(gtk()));
 }
 

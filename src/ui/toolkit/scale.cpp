@@ -32,4 +32,8 @@ extent_t scaled(extent_t pixels) {
     return {scaled(pixels.width), scaled(pixels.height)};
 }
 
+int32_t unscaled(int32_t pixels) {
+    return static_cast<int32_t>(std::lround(pixels / ui_scale()));
+}
+
 } // namespace app

@@ -14,6 +14,7 @@ constexpr int32_t reference_dpi = 96;
 double ui_scale();              // 1 at 96 dpi
 int32_t scaled(int32_t pixels); // what can be seen stays so; below 0, as "what it needs" is, nothing changes
 extent_t scaled(extent_t pixels);
+int32_t unscaled(int32_t pixels); // from those of the screen
 
 void set_ui_dpi(int32_t dpi); // once, before the first widget
 

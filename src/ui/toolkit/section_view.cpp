@@ -52,7 +52,7 @@ section_view_t::section_view_t(const string_t& title)
                row({.border = 13}, gap({12, 0}), grow(label(title, title_style))),
                gap({list_width, 0}),
                list_),
-        column({.size = {1, -1}, .panel = {.background = line_grey}}),
+        upright_rule(),
         grow(column({}, row({.border = 13}, grow(header_)), rule(), gap({content_width, 0}), grow(area_))));
 }
 
@@ -61,7 +61,7 @@ section_view_t::~section_view_t() {
 }
 
 void section_view_t::add(const string_t& title, const drawing_t& drawing, make_t make) {
-    const uint32_t index = count();
+    const uint32_t index = static_cast<uint32_t>(sections_.size());
     sections_.push_back({title,
                          std::move(make),
                          std::make_unique<item_t>(title, drawing, group_, [this, index] { select(index); })});
@@ -75,11 +75,8 @@ void section_view_t::add_gap() {
 void section_view_t::select(uint32_t index) {
     section_t& section = sections_.at(index);
     if (selected_ != index) {
-        if (!section.content) {
-            std::unique_ptr<widget_t> made = section.make();
-            section.content = made.get();
-            section.area = std::make_unique<scroll_area_t>(std::move(made));
-        }
+        if (!section.area)
+            section.area = std::make_unique<scroll_area_t>(section.make());
         selected_ = index;
         section.item->set_on(true);
         header_.set_text(section.title);

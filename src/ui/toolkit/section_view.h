@@ -23,12 +23,10 @@ public:
 
     void add(const string_t& title, const drawing_t& drawing, make_t make); // at the end; shows nothing yet
     void add_gap();                                                         // before the next one
-    uint32_t count() const { return sections_.size(); }
 
     // Also the one that is selected already. An index that is none raises.
     void select(uint32_t index);
     std::optional<uint32_t> selected() const { return selected_; }
-    widget_t* content(uint32_t index) const { return sections_.at(index).content; } // null until it is shown
     void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }
 
 private:
@@ -37,8 +35,7 @@ private:
         string_t title;
         make_t make;
         std::unique_ptr<item_t> item;
-        widget_t* content = nullptr;
-        std::unique_ptr<scroll_area_t> area = nullptr; // has it
+        std::unique_ptr<scroll_area_t> area = nullptr; // around what was made
     };
 
     radio_group_t group_;

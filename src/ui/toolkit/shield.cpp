@@ -15,11 +15,11 @@ shield_t::shield_t(child_t content) : container_t(gtk_event_box_new()) {
     gtk_event_box_set_visible_window(GTK_EVENT_BOX(gtk()), FALSE);
     gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
     signals_t(this, gtk())
-        .connect<&shield_t::on_key>("key-press-event")
-        .connect<&shield_t::on_key>("key-release-event")
-        .connect<&shield_t::on_button>("button-press-event")
-        .connect<&shield_t::on_button>("button-release-event")
-        .connect<&shield_t::on_scroll>("scroll-event");
+        .connect<&shield_t::on_input>("key-press-event")
+        .connect<&shield_t::on_input>("key-release-event")
+        .connect<&shield_t::on_input>("button-press-event")
+        .connect<&shield_t::on_input>("button-release-event")
+        .connect<&shield_t::on_input>("scroll-event");
 }
 
 void shield_t::raise(callable_t<void()> lowered) {
@@ -31,20 +31,10 @@ void shield_t::raise(callable_t<void()> lowered) {
     quiet_.start(quiet_ms);
 }
 
-bool shield_t::extend() {
+bool shield_t::on_input(GdkEvent* /*event*/) {
     if (is_up_)
         quiet_.start(quiet_ms);
     return is_up_;
-}
-
-bool shield_t::on_key(GdkEventKey* /*event*/) {
-    return extend();
-}
-bool shield_t::on_button(GdkEventButton* /*event*/) {
-    return extend();
-}
-bool shield_t::on_scroll(GdkEventScroll* /*event*/) {
-    return extend();
 }
 
 void shield_t::lower() {

@@ -18,10 +18,7 @@ public:
     bool is_up() const { return is_up_; }
 
 private:
-    bool on_key(GdkEventKey* event);
-    bool on_button(GdkEventButton* event);
-    bool on_scroll(GdkEventScroll* event);
-    bool extend();
+    bool on_input(GdkEvent* event);
     void lower();
 
     bool is_up_ = false;

@@ -100,9 +100,7 @@ void tab_view_t::select(const widget_t& page) {
     }
     selected_ = found.page;
     redraw();
-    const callable_t<void()> selected = on_select_;
-    if (selected)
-        selected();
+    call_handler(on_select_);
 }
 
 void tab_view_t::close(const widget_t& page) {
@@ -128,9 +126,7 @@ void tab_view_t::remove(size_t index) {
     selected_ = nullptr;
     if (!pages_.empty())
         return select(*pages_[index ? index - 1 : 0].page);
-    const callable_t<void()> selected = on_select_;
-    if (selected)
-        selected();
+    call_handler(on_select_);
 }
 
 void tab_view_t::on_logo(callable_t<void()> clicked, const string_t& tooltip) {

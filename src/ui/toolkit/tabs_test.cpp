@@ -4,7 +4,7 @@
 #include <gtk/gtk.h>
 
 #include "base/errors/exception.h"
-#include "ui/test_windows.h"
+#include "ui/test_double_click.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/window.h"
@@ -84,7 +84,7 @@ TEST(tab_view, leaves_the_keys_to_the_page_that_is_seen) {
 
 TEST(tab_view, is_used_by_its_tabs) {
     gtk_thread_t& ui = test_windows().thread;
-    g_object_set(gtk_settings_get_default(), "gtk-double-click-time", 1000, nullptr); // for a busy machine
+    set_double_click_time(60000); // for a busy machine
     tab_view_t tabs;
     std::atomic<int> asked = 0;
     tabs.add(label("the first page"), {.title = "First", .can_be_closed = false});
@@ -107,6 +107,7 @@ TEST(tab_view, is_used_by_its_tabs) {
         EXPECT_FALSE(desktop.shows("Second"));
         std::this_thread::sleep_for(std::chrono::seconds(1));
         EXPECT_EQ(asked.load(), 0);
+        set_double_click_time(0); // now he means it
         click_cross("Session");
         EXPECT_TRUE(eventually([&] { return asked == 1; }));
         EXPECT_TRUE(desktop.shows("the first page"));

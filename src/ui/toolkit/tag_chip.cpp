@@ -45,15 +45,13 @@ void tag_chip_t::click() {
     const bool is_click = event && event->type == GDK_BUTTON_RELEASE; // else a key, or a screen reader
     if (event)
         gdk_event_free(event);
-    const callable_t<void()> chosen = chosen_;
-    if (!is_click && chosen)
-        chosen();
+    if (!is_click)
+        call_handler(chosen_);
 }
 
 bool tag_chip_t::on_press(GdkEventButton* event) {
-    const callable_t<void()> chosen = chosen_;
-    if (event->type == GDK_2BUTTON_PRESS && chosen)
-        chosen();
+    if (event->type == GDK_2BUTTON_PRESS)
+        call_handler(chosen_);
     return false;
 }
 

@@ -27,8 +27,6 @@ text_area_t::text_area_t(const text_area_style_t& style)
     signals_t(this, view_)
         .connect<&text_area_t::on_preedit>("preedit-changed")
         .connect<&text_area_t::on_key_press>("key-press-event");
-    signals_t(this, gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)))
-        .connect<&text_area_t::on_changed>("changed");
 }
 
 string_t text_area_t::text() const {
@@ -62,20 +60,13 @@ void text_area_t::finish_input() {
             gtk_text_view_get_buffer(GTK_TEXT_VIEW(view_)), held.c_str(), static_cast<gint>(held.length()));
 }
 
-void text_area_t::on_changed() {
-    const callable_t<void()> changed = changed_;
-    if (changed)
-        changed();
-}
-
 bool text_area_t::on_key_press(GdkEventKey* event) {
     if (!is_return(event->keyval) || !entered_ || (event->state & GDK_CONTROL_MASK))
         return false;
     if (gtk_text_view_im_context_filter_keypress(GTK_TEXT_VIEW(view_), event))
         return true; // it ends a word of an input method
-    const callable_t<void()> entered = entered_;
     if (!is_repeated(event))
-        entered();
+        call_handler(entered_);
     return true;
 }
 

@@ -21,18 +21,15 @@ public:
     void finish_input() override;
     GtkWidget* field() const override { return view_; }
 
-    void on_change(callable_t<void()> changed) { changed_ = std::move(changed); }
     // By Return, which then begins no new line; with the Control key it still does.
     void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); }
 
 private:
-    void on_changed();
     void on_preedit(const char* text);
     bool on_key_press(GdkEventKey* event);
 
     GtkWidget* const view_;
     string_t preedit_; // what the input method holds
-    callable_t<void()> changed_;
     callable_t<void()> entered_;
 };
 

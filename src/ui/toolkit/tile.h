@@ -39,7 +39,6 @@ public:
     explicit info_row_t(const info_row_style_t& style, const string_t& name = {}, const string_t& value = {});
     void set_on(bool on); // begins with false
     void set_name(const string_t& name) { name_.set_text(name); }
-    void set_value(const string_t& value) { value_.set_text(value); }
 
 private:
     const info_row_style_t style_;

@@ -3,7 +3,6 @@
 #include <gdk/gdkkeysyms.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/errors/exception.h"
 #include "ui/toolkit/gtk_signals.h"
@@ -28,9 +27,7 @@ void tile_selection_t::tell(bool has_changed) {
         return;
     for (tile_view_t* const view : views_)
         tell_spoken_selection(view->gtk());
-    const callable_t<void()> changed = changed_;
-    if (changed)
-        changed();
+    call_handler(changed_);
 }
 
 // The handler comes last: it may delete the views.
@@ -151,8 +148,7 @@ uint32_t tile_view_t::tile_at(point_t at) const {
 }
 point_t tile_view_t::within(uint32_t tile, point_t at) const {
     const point_t corner = area(tile).top_left();
-    return {static_cast<int32_t>(std::lround((at.x - corner.x) / ui_scale())),
-            static_cast<int32_t>(std::lround((at.y - corner.y) / ui_scale()))};
+    return {unscaled(at.x - corner.x), unscaled(at.y - corner.y)};
 }
 
 rect_t tile_view_t::place(uint32_t tile) const {
@@ -302,9 +298,7 @@ void tile_view_t::on_size_allocate(GdkRectangle* place) {
             keep_place(before, tiles_);
         gtk_widget_queue_resize(gtk());
         redraw();
-        const callable_t<void()> changed = width_changed_;
-        if (changed)
-            changed();
+        call_handler(width_changed_);
     }
     place_entry();
     if (place->height < height_for(count())) // the room comes with the next call
@@ -394,14 +388,6 @@ void tile_view_t::select_for_menu(uint32_t tile) {
         *this, tile, is_selected(tile) ? tile_selection_t::how_t::cursor : tile_selection_t::how_t::only);
 }
 
-void tile_view_t::take_focus() {
-    gtk_widget_grab_focus(gtk());
-}
-
-void tile_view_t::grab_focus() {
-    take_focus();
-}
-
 bool tile_view_t::on_focus(GdkEventFocus* event) {
     is_focused_ = event->in;
     if (event->in && !selection_.cursor_.view && count())
@@ -423,10 +409,9 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
     if (event->type == GDK_2BUTTON_PRESS) { // twice on the same one, whatever has come or gone between
         if (pressed_ && pressed_->button && pressed_->is_another)
             pressed_.reset();
-        const callable_t<void(uint32_t)> opened = opened_;
         if (event->button == 1 && tile != nowhere && pressed_ && pressed_->is_second && !pressed_->button &&
-            pressed_->tile == tiles_[tile] && opened)
-            opened(tile);
+            pressed_->tile == tiles_[tile])
+            call_handler(opened_, tile);
         return true;
     }
     if (event->type != GDK_BUTTON_PRESS)
@@ -434,7 +419,7 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
 
     const row_key_t key = tile == nowhere ? 0 : tiles_[tile];
     const point_t place = tile == nowhere ? point_t() : within(tile, at);
-    take_focus(); // which ends what is being written elsewhere, and its owner may show other tiles then
+    grab_focus(); // which ends what is being written elsewhere, and its owner may show other tiles then
     if (life.expired())
         return true;
     if (tile != nowhere && (tile = find(key, tile)) == nowhere)
@@ -489,9 +474,8 @@ bool tile_view_t::on_button_release(GdkEventButton* event) {
     const bool is_click = button && button->place == pressed_->button->place;
     clicked_ = pressed_->tile;
     pressed_.reset();
-    const callable_t<void(uint32_t, point_t)> clicked = button_clicked_;
-    if (is_click && clicked)
-        clicked(tile, within(tile, at));
+    if (is_click)
+        call_handler(button_clicked_, tile, within(tile, at));
     return true;
 }
 
@@ -607,7 +591,7 @@ bool tile_view_t::step(uint32_t key, tile_selection_t::how_t how) {
         const uint32_t column = is_up_or_down ? at % in_row : direction > 0 ? 0 : other->columns() - 1;
         const uint32_t end = other->count() - 1;
         const uint32_t first_in_row = direction > 0 ? 0 : end / other->columns() * other->columns();
-        other->take_focus();
+        other->grab_focus();
         other->go_to(std::min(first_in_row + std::min(column, other->columns() - 1), end), how);
     }
     return true;
@@ -630,11 +614,9 @@ bool tile_view_t::on_key_press(GdkEventKey* event) {
         return true;
     }
     const bool is_right = key == GDK_KEY_Right || key == GDK_KEY_KP_Right;
-    if (turned_ && this->cursor() != nowhere && (is_right || key == GDK_KEY_Left || key == GDK_KEY_KP_Left)) {
-        const callable_t<bool(uint32_t, bool)> turned = turned_;
-        if (turned(this->cursor(), is_right))
-            return true;
-    }
+    if (this->cursor() != nowhere && (is_right || key == GDK_KEY_Left || key == GDK_KEY_KP_Left) &&
+        call_handler(turned_, this->cursor(), is_right))
+        return true;
     if (step(key, with_control ? cursor : event->state & GDK_SHIFT_MASK ? up_to : only))
         return true;
 
@@ -717,15 +699,13 @@ void tile_view_t::end_edit(bool is_kept) {
     const string_t name = entry->text();
     const uint32_t tile = find(edited_tile_, 0);
     if (gtk_widget_is_focus(entry->gtk()) || gtk_container_get_focus_child(GTK_CONTAINER(gtk())))
-        take_focus();
+        grab_focus();
     remove(*entry);
     redraw();
-    const callable_t<void(uint32_t, const string_t&)> edited = edited_;
-    const callable_t<void()> canceled = edit_canceled_;
-    if (is_kept && tile != nowhere && edited)
-        edited(tile, name);
-    else if (canceled)
-        canceled();
+    if (is_kept && tile != nowhere && edited_)
+        call_handler(edited_, tile, name);
+    else
+        call_handler(edit_canceled_);
 }
 
 // For screen readers.

@@ -121,7 +121,6 @@ public:
     std::optional<uint32_t> cursor_tile() const; // which a menu is for, if it's in this view
     // The one that was chosen has gone, and the next one has the cursor.
     bool has_lost_chosen() const { return selection_.cursor_.view == this && selection_.cursor_.is_heir; }
-    void grab_focus() override;
     rect_t place(uint32_t tile) const override; // on the screen
     using widget_t::place;
     rect_t cursor_place() const override;
@@ -195,7 +194,6 @@ private:
     bool step(uint32_t key, tile_selection_t::how_t how);
     tile_view_t* next_view(int32_t direction) const;
     void go_to(uint32_t tile, tile_selection_t::how_t how);
-    void take_focus();
     void place_entry();
     void end_edit(bool is_kept);
     uint32_t cursor() const; // if it is in this view

@@ -44,10 +44,14 @@ TEST(tile_view, is_used_by_keyboard_and_pointer_while_tiles_come_and_go) {
         desktop.press("Down");
         desktop.press("End");
         desktop.wait_for("Computer 10000"); // the page has followed
-        desktop.press("Home");
-        desktop.press("Page_Down");
-        desktop.press("Page_Down");
-        desktop.type("computer 500");
+        EXPECT_TRUE(eventually([&] {        // a pause of a second would begin another search
+            for (const char* key : {"Home", "Page_Down", "Page_Down"})
+                desktop.press(key);
+            desktop.type("computer 500");
+            bool is_found = false;
+            on_thread([&] { is_found = page.all.cursor_tile() == 499u; });
+            return is_found;
+        }));
         const rect_t place = desktop.wait_for("Computer 500").place;
 
         // Whatever comes before it, it stays where it is, and so does its name half typed.
@@ -60,7 +64,7 @@ TEST(tile_view, is_used_by_keyboard_and_pointer_while_tiles_come_and_go) {
             page.show();
         });
         desktop.type("chen");
-        EXPECT_EQ(desktop.wait_for("Computer 500").place, place);
+        EXPECT_TRUE(eventually([&] { return desktop.wait_for("Computer 500").place == place; }));
         desktop.press("Return");
         EXPECT_TRUE(eventually([&] { return desktop.wait_for("Kitchen").place == place; }));
         desktop.press("F2");

@@ -14,7 +14,6 @@ constexpr int32_t tag_height = 24;
 constexpr int32_t indent = 16;
 constexpr int32_t tag_border = 10; // beside its text
 constexpr int32_t detail_gap = 5;
-constexpr color_t selected_blue = rgb(159, 194, 252);
 constexpr color_t tag_grey = rgb(216, 216, 216);
 constexpr text_style_t name_style = {.color = rgb(34, 34, 34)};
 constexpr text_style_t detail_style = {.color = rgb(102, 102, 102)};
@@ -25,8 +24,8 @@ int32_t expander_left(uint32_t level) {
 
 } // namespace
 
-tree_view_t::tree_view_t(color_t background)
-    : rows_({.size = {-1, row_height}, .background = background},
+tree_view_t::tree_view_t()
+    : rows_({.size = {-1, row_height}, .background = white},
             {.paint = {this, &tree_view_t::paint},
              .name = [this](uint32_t row) { return shown_[row].node->text; },
              .spoken =
@@ -34,7 +33,6 @@ tree_view_t::tree_view_t(color_t background)
                      const tree_node_t& node = *shown_[row].node;
                      return node.detail.is_empty() ? node.text : node.text + " " + node.detail;
                  },
-             .name_place = [](extent_t row) { return rect_t(expander_left(1), 0, row.width, row.height); },
              .button_at = [this](uint32_t row, point_t at) { return only_button(is_expander(row, at)); },
              .is_open = [this](uint32_t row) { return shown_[row].is_open; }},
             &selection_) {
@@ -160,19 +158,6 @@ void tree_view_t::select(row_key_t key) {
     const auto row = std::ranges::find_if(shown_, [&](const shown_t& each) { return each.node->key == key; });
     if (row != shown_.end()) // the filter may hide it
         rows_.select(static_cast<uint32_t>(row - shown_.begin()));
-}
-
-void tree_view_t::edit(row_key_t key) {
-    select(key);
-    const auto row = std::ranges::find_if(shown_, [&](const shown_t& each) { return each.node->key == key; });
-    if (row != shown_.end())
-        rows_.edit(static_cast<uint32_t>(row - shown_.begin()));
-}
-
-void tree_view_t::on_edit(callable_t<void(row_key_t, const string_t&)> edited) {
-    rows_.on_edit([this, edited = std::move(edited)](uint32_t row, const string_t& text) {
-        edited(shown_[row].node->key, text);
-    });
 }
 
 bool tree_view_t::is_expander(uint32_t row, point_t at) const {

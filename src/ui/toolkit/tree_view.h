@@ -19,7 +19,7 @@ struct tree_node_t {
 // After each change the owner shows the tree anew. What is selected and open stays so.
 class tree_view_t : public column_t, public has_cursor_t {
 public:
-    explicit tree_view_t(color_t background = white);
+    tree_view_t();
 
     void show(std::vector<tree_node_t> roots);
     // Only those that fit, and what lies above them, all open; without a call, all nodes, open as they were
@@ -32,14 +32,12 @@ public:
     void deselect(row_key_t key) { rows_.deselect(key); }
     void deselect_all() { selection_.clear(); }
     std::optional<row_key_t> at_cursor() const; // which a menu is for
-    void edit(row_key_t key);
     void grab_focus() override { rows_.grab_focus(); }
     rect_t cursor_place() const override { return rows_.cursor_place(); }
 
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
     void on_menu(callable_t<void()> asked) { rows_.on_tile_menu(std::move(asked)); }
     void on_delete(callable_t<void()> asked) { rows_.on_delete(std::move(asked)); }
-    void on_edit(callable_t<void(row_key_t key, const string_t& text)> edited);
 
 private:
     struct shown_t {

@@ -37,7 +37,7 @@ public:
         list.on_select([this] { tell(); });
         list.on_menu([this] { menu_.show_for(list); });
         list.on_delete([this] { remove(); });
-        list.on_edit([this](uint32_t row, uint32_t, const string_t& name) {
+        list.on_edit([this](uint32_t row, const string_t& name) {
             files[row].name = name;
             show();
         });
@@ -61,7 +61,7 @@ public:
 
     std::vector<file_t> files;
     uint32_t asked = 0; // for texts
-    long_list_t list{{.columns = {{.title = "Name", .grows = true, .is_editable = true},
+    long_list_t list{{.columns = {{.title = "Name", .grows = true},
                                   {.title = "Size", .is_number = true, .widest = "9 999 999 999"}},
                       .has_titles = true,
                       .selects_many = true,
@@ -73,7 +73,6 @@ public:
                                                             static_cast<unsigned long long>(files[row].size))
                                             : files[row].name;
                           },
-                      .drawing = [](uint32_t row) { return drawing_t{row % 7 ? "file" : "folder"}; },
                       .is_editable = [this](uint32_t row) { return !files[row].name.starts_with("z"); }}};
 
 private:

@@ -27,7 +27,6 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_focus_event>("focus-in-event")
         .connect<&window_t::on_focus_event>("focus-out-event")
         .connect<&window_t::on_state>("window-state-event")
-        .connect<&window_t::on_configure>("configure-event")
         .connect<&window_t::on_size_request>("size-request")
         .connect<&window_t::on_map>("map")
         .connect<&window_t::on_mapped>("map-event")
@@ -154,29 +153,15 @@ bool window_t::on_delete(GdkEvent* /*event*/) {
 bool window_t::on_focus_event(GdkEventFocus* event) {
     if (event->in)
         gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE);
-    const callable_t<void(bool)> focused = focused_;
-    if (focused)
-        focused(event->in);
+    call_handler(focused_, event->in != 0);
     return false;
 }
 
 bool window_t::on_state(GdkEventWindowState* event) {
     if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
         is_minimized_ = false; // the user has taken it back
-    const callable_t<void(bool)> seen = seen_;
-    if (seen)
-        seen(!(event->new_window_state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)));
-    return false;
-}
-
-bool window_t::on_configure(GdkEventConfigure* event) {
-    const rect_t place({event->x, event->y}, {event->width, event->height});
-    if (place == place_)
-        return false;
-    place_ = place;
-    const callable_t<void(const rect_t&)> placed = placed_;
-    if (placed)
-        placed(place);
+    call_handler(seen_,
+                 !(event->new_window_state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)));
     return false;
 }
 

@@ -39,8 +39,6 @@ public:
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_seen(callable_t<void(bool is_seen)> seen) { seen_ = std::move(seen); } // else it is an icon
-    // It was moved or resized, in pixels of the screen.
-    void on_place(callable_t<void(const rect_t&)> placed) { placed_ = std::move(placed); }
 
 protected:
     window_t(GtkWidget* made, const window_style_t& style);
@@ -49,19 +47,16 @@ private:
     bool on_delete(GdkEvent* event);
     bool on_focus_event(GdkEventFocus* event);
     bool on_state(GdkEventWindowState* event);
-    bool on_configure(GdkEventConfigure* event);
     void on_size_request(GtkRequisition* needed);
     void on_map();
     bool on_mapped(GdkEvent* event);
     void let_draw();
 
-    rect_t place_;
     bool waits_for_place_ = false; // from the window manager: it draws nothing until then
     bool is_minimized_ = false;    // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(bool)> seen_;
-    callable_t<void(const rect_t&)> placed_;
 };
 
 extent_t screen_size(); // at 96 dpi

@@ -22,11 +22,10 @@ TEST(wrap_box, keeps_its_children_in_order) {
     window.show();
     const auto check = [&](int32_t width) {
         gtk_window_resize(GTK_WINDOW(window.gtk()), width, 300);
-        for (int i = 0; i < 1000 && box.place().width() != width; ++i) { // the window manager has to agree
+        ASSERT_TRUE(eventually([&] { // the window manager has to agree
             ui.show_changes();
-            usleep(1000);
-        }
-        ASSERT_EQ(box.place().width(), width);
+            return box.place().width() == width;
+        }));
         const int32_t right = box.place().right;
         rect_t before;
         ASSERT_EQ(box.count(), tags.size());

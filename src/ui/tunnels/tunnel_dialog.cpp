@@ -218,10 +218,9 @@ public:
           cancel_(
               tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.proceed" : "kl.tcp_tunnel.cancel"),
               {this, &dialog_t::close}, {.size = button_size}) {
-        script_.set_visible(settings.read_bool("kl.features.tcp_tun_script").value_or(false));
+        script_.set_visible(settings.is_on("kl.features.tcp_tun_script"));
         rules_.set_size({-1, 318});
         set_content(rules_, duplicates_, incomplete_);
-        save_.set_size(button_size);
         set_buttons(save_, cancel_);
         if (mode == tunnel_dialog_mode_t::set_up)
             on_escape({this, &dialog_t::close});
@@ -256,7 +255,8 @@ private:
     script_editor_t script_{tunnel_script_t::load(settings_, peer_), [this] { rules_.scroll_to_end(); }};
     scroll_area_t rules_{
         column({.spacing = 15, .border = 5, .panel = {.background = white}}, forward_, backward_, script_)};
-    button_t save_{tr("kl.tcp_tunnel.save"), {this, &tunnel_dialog_t::save}, filled(accept_green)};
+    button_t save_{
+        tr("kl.tcp_tunnel.save"), {this, &tunnel_dialog_t::save}, filled(accept_green, button_size)};
     button_t cancel_;
 };
 

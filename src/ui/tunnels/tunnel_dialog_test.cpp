@@ -43,8 +43,8 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
         desktop.type("psql -p 8080");
         desktop.click("Save");
         const tunnel_peer_t peer(0, "10.0.0.2");
-        EXPECT_TRUE(eventually([&] { return tunnel_script_t::load(settings, peer).is_enabled; }));
-        EXPECT_EQ(tunnel_script_t::load(settings, peer).text, "psql -p 8080");
+        EXPECT_TRUE(eventually([&] { return tunnel_script_t::load(settings, peer).text == "psql -p 8080"; }));
+        EXPECT_TRUE(tunnel_script_t::load(settings, peer).is_enabled);
 
         // Another window has added one that contradicts it: the next session asks.
         settings.write(layer_id_t::user, forward_key, "8080@localhost:80,8080@db:5432,");

@@ -10,8 +10,7 @@ namespace {
 
 viewer_tunnels_t* find_tunnels(session_view_t& view) { // null where they are switched off
     const config_store_t& settings = view.application().surroundings().settings;
-    const bool has_tunnels = settings.read_bool("kl.features.tcp_tun").value_or(false);
-    return has_tunnels ? view.session().find<viewer_tunnels_t>() : nullptr;
+    return settings.is_on("kl.features.tcp_tun") ? view.session().find<viewer_tunnels_t>() : nullptr;
 }
 
 } // namespace

@@ -173,7 +173,7 @@ private:
 };
 
 bool has_vpn(session_view_t& view) {
-    return view.application().surroundings().settings.read_bool("kl.features.vpn").value_or(false);
+    return view.application().surroundings().settings.is_on("kl.features.vpn");
 }
 
 } // namespace
