@@ -117,7 +117,7 @@ int run_admin_settings(const process_start_t& start, const role_t& role) {
     config_store_t settings;
     if (!start.installation.load_settings(role.mode, role.settings, settings))
         return 1;
-    if (!settings.read_bool("kl.ui.cfg_enabled").value_or(false))
+    if (!settings.is_on("kl.ui.cfg_enabled"))
         return 0;
     disk.start("disk");
     settings.save_on(disk);

@@ -134,8 +134,7 @@ void frontend_t::call(const command_line_args_t& arguments, const string_t& pass
                               .is_full_screen = arguments.fullscreen,
                               .recording = arguments.play_file},
                              arguments.auto_close);
-    if (arguments.connect_address.is_empty() ||
-        !runner_.settings().read_bool("kl.features.connect").value_or(false))
+    if (arguments.connect_address.is_empty() || !runner_.settings().is_on("kl.features.connect"))
         return;
     session_t::call_t call{.address = arguments.connect_address,
                            .password = password,

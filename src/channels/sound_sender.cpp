@@ -17,7 +17,7 @@ constexpr uint64_t pause_ms = 500;    // after which a sound begins anew
 sound_sender_t::sound_sender_t(feature_session_t& session, std::shared_ptr<sound_source_t> source)
     : session_feature_t({permission_id_t::audio}), session_(session), source_(std::move(source)),
       own_fingerprint_(session.process().settings.read_text("kl.vorlix.fpr")),
-      is_adaptive_(session.process().settings.read_bool("kl.features.quality_adaptive").value_or(false)),
+      is_adaptive_(session.process().settings.is_on("kl.features.quality_adaptive")),
       encoder_(nullptr, opus_encoder_destroy), port_(source_->pulse()),
       tuner_([this](const quality_preset_t& preset) {
           port_.post([this, level = preset.sound] { set_level(level); });

@@ -36,7 +36,7 @@ void proxy_settings_t::load(const config_store_t& store) {
 
     if (mode <= manual) { // else they stay as they are
         proxy = {};
-        mandatory = mode == manual && store.read_bool("kl.vorlix.proxy.mandatory").value_or(false);
+        mandatory = mode == manual && store.is_on("kl.vorlix.proxy.mandatory");
     }
     if (mode == automatic)
         http_proxy_parse(string_t(std::getenv("http_proxy")), proxy);
@@ -47,7 +47,7 @@ void proxy_settings_t::load(const config_store_t& store) {
             proxy = named;
     }
 
-    const bool has_login = store.read_bool("kl.vorlix.proxy.auth").value_or(false);
+    const bool has_login = store.is_on("kl.vorlix.proxy.auth");
     user = has_login ? store.read_text("kl.vorlix.proxy.user") : string_t();
     password = has_login ? load_password(store) : protected_blob_t();
 }

@@ -99,7 +99,7 @@ bool account_info_save(config_store_t& store, const account_info_t& info) {
 }
 
 bool has_accounts(const config_store_t& store) {
-    return store.read_bool("kl.features.user_account").value_or(false);
+    return store.is_on("kl.features.user_account");
 }
 
 blob_t account_token(const config_store_t& store) {

@@ -65,11 +65,11 @@ bool invitation_list_save(config_store_t& store, const char* key, const invitati
 }
 
 bool can_invite(const config_store_t& store) {
-    return store.read_bool("kl.features.session_invitation.send").value_or(false);
+    return store.is_on("kl.features.session_invitation.send");
 }
 
 bool can_be_invited(const config_store_t& store) {
-    return store.read_bool("kl.features.session_invitation.receive").value_or(false);
+    return store.is_on("kl.features.session_invitation.receive");
 }
 
 } // namespace app

@@ -88,7 +88,7 @@ void message_service_t::tell(uint32_t channel) {
             window->send(news);
     }
     if (channel == msg_channel_t::own_window && next_window_.left() == 0 &&
-        process_.settings().read_bool("kl.features.motd").value_or(false)) {
+        process_.settings().is_on("kl.features.motd")) {
         next_window_ = window_pause_ms; // until the last one is known, and whatever the relay sends
         fiber::fiber_spawn([this] { open_window(); });
     }

@@ -68,7 +68,7 @@ updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
           if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
               fiber->post(make_ref<type_changed_msg_t>());
       }) {
-    const bool is_wanted = process.settings().read_bool("kl.features.update").value_or(false);
+    const bool is_wanted = process.settings().is_on("kl.features.update");
     if (!process.is_system_wide() || program_version().build == 0 || !is_wanted)
         return;
     fiber_ = fiber::fiber_spawn([this] { run(); });

@@ -24,12 +24,12 @@ accept_session_t::accept_session_t(const surroundings_t& surroundings, link_end_
                                             .ui = surroundings.ui,
                                             .x11 = surroundings.desktop.x11,
                                             .desktop = &surroundings.desktop},
-      is_adaptive_(surroundings.settings.read_bool("kl.features.quality_adaptive").value_or(false)),
+      is_adaptive_(surroundings.settings.is_on("kl.features.quality_adaptive")),
       profiles_(surroundings.settings), choices_(surroundings.settings, [] {}),
       strand_(surroundings.pool.workers()), ui_(surroundings.ui), control_(surroundings.pool.executor()),
       port_(strand_), link_(surroundings.pool, std::move(link), strand_), peer_(link_),
       screen_(surroundings.desktop, surroundings.pool, peer_,
-              {.dumps_keys = surroundings.settings.read_bool("kl.debug.dump_rcvd_keys").value_or(false),
+              {.dumps_keys = surroundings.settings.is_on("kl.debug.dump_rcvd_keys"),
                .on_activity = [this] { note_activity(); },
                .on_monitor =
                    [this] {

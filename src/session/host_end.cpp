@@ -239,7 +239,7 @@ void host_end_t::count_failure() {
 }
 
 void host_end_t::trace(connection_trace_kind kind) const {
-    if (!process_.settings().read_bool("kl.features.trace.connection").value_or(false))
+    if (!process_.settings().is_on("kl.features.trace.connection"))
         return;
     const vorlix::remote_t& remote = session_.remote();
     const string_t peer = remote.id ? visitor_.viewer.address : remote.address.to_string();

@@ -14,7 +14,7 @@ using peer::login_kind_t;
 
 host_login_t::host_login_t(service_process_t& process, const vorlix::remote_t& viewer)
     : process_(process), viewer_(viewer.fingerprint), viewer_id_(viewer.id),
-      may_remember_(process.settings().read_bool("kl.security.allow_logon_token").value_or(false)),
+      may_remember_(process.settings().is_on("kl.security.allow_logon_token")),
       restart_token_(restart_token_find(process.settings(), viewer_, wall_clock_us())) {
     const permission_profiles_t profiles(process.settings());
     salts_ = profiles.password_salts();

@@ -321,7 +321,7 @@ void invitation_service_t::tell(ipc_port_t& window) const {
 
 void invitation_service_t::trace(const invitation_t& invitation, connection_trace_kind kind,
                                  bool is_incoming) const {
-    if (!process_.settings().read_bool("kl.features.trace.connection").value_or(false))
+    if (!process_.settings().is_on("kl.features.trace.connection"))
         return;
     process_.workers().post([is_system_wide = process_.is_system_wide(), invitation, kind, is_incoming] {
         write_connection_trace(

@@ -243,7 +243,7 @@ void service_session_t::start_running() {
     peer_->apply_window();
     peer_->control_congestion();
     const config_store_t& settings = process_.settings();
-    if (settings.read_bool("kl.bandwidth.limit").value_or(false))
+    if (settings.is_on("kl.bandwidth.limit"))
         peer_->set_rate_limit(settings.read_uint32("kl.bandwidth.limit_kbs").value_or(0));
     second_.start(1000);
 }

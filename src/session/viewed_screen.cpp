@@ -308,7 +308,7 @@ bool viewed_screen_t::can_lossless() const {
            (ram == 0 || ram >= ram_for_lossless);
 }
 bool viewed_screen_t::adaptive_available() const {
-    return session_.process().settings.read_bool("kl.features.quality_adaptive").value_or(false) &&
+    return session_.process().settings.is_on("kl.features.quality_adaptive") &&
            session_.peer_program().capabilities.has(capability_t::quality_adaptive);
 }
 

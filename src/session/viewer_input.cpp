@@ -19,7 +19,7 @@ viewer_input_t::viewer_input_t(feature_session_t& session, peer_settings_t& sett
       borrowed_keys_(session.process().x11),
       input_([this](const peer::record_t& record) { session_.send(record); },
              [this] { ui_.post([this] { input_.flush(); }); }) {
-    input_.set_dump(session.process().settings.read_bool("kl.debug.dump_sent_keys").value_or(false));
+    input_.set_dump(session.process().settings.is_on("kl.debug.dump_sent_keys"));
     ui_.open();
     layout_.emplace(
         session.process().x11, keyboard_layout_watch_t::keyboard_t::user, [this](uint32_t number) {

@@ -419,7 +419,7 @@ bool port_forwarding_t::handle(const fiber::msg_t& message) {
 } // namespace
 
 std::unique_ptr<service_feature_t> port_forwarding(service_line_t& line) {
-    const bool is_on = line.process().settings().read_bool("kl.features.tcp_tun").value_or(false);
+    const bool is_on = line.process().settings().is_on("kl.features.tcp_tun");
     return std::make_unique<port_forwarding_t>(line, is_on);
 }
 

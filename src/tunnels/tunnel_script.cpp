@@ -130,7 +130,7 @@ void tunnel_script_t::save(config_store_t& store, const tunnel_peer_t& peer) con
     store.write(layer_id_t::user, prefix + "in_terminal", is_in_terminal ? "true" : "false");
     store.write(layer_id_t::user, prefix + "script", base64_encode(bytes_of(text)));
     // Either name can enable it, so whoever switches it off means both.
-    if (!is_enabled && !by_id.is_empty() && store.read_bool(by_id + "enabled").value_or(false))
+    if (!is_enabled && !by_id.is_empty() && store.is_on(by_id + "enabled"))
         store.write(layer_id_t::user, by_id + "enabled", "false");
 }
 

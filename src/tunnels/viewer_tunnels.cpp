@@ -102,7 +102,7 @@ void viewer_tunnels_t::run_script(bool on) {
         return process.pool.workers().post([ended = std::exchange(script_, nullptr)] {});
     script_ = std::make_shared<running_script_t>();
     const tunnel_script_t script = tunnel_script_t::load(process.settings, peer());
-    if (script.is_enabled && process.settings.read_bool("kl.features.tcp_tun_script").value_or(false))
+    if (script.is_enabled && process.settings.is_on("kl.features.tcp_tun_script"))
         process.pool.workers().post([started = script_, script] { started->start(script); });
 }
 

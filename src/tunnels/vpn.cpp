@@ -422,7 +422,7 @@ void vpn_t::count(uint64_t& counter, uint32_t bytes) {
 
 bool vpn_is_possible(service_process_t& process) {
     return process.is_system_wide() && tun_device_t::is_available() &&
-           process.settings().read_bool("kl.features.vpn").value_or(false);
+           process.settings().is_on("kl.features.vpn");
 }
 
 std::unique_ptr<service_feature_t> vpn(service_line_t& line) {

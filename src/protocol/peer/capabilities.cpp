@@ -135,7 +135,7 @@ version_record_t announced_version_record(const config_store_t& store, capabilit
         flags = flags.without(capability_flags_t::of(filetransfer_server, filetransfer_client));
     if (!is_on("kl.features.sess_record"))
         flags.set(block_session_record, true);
-    if (!store.read_bool("kl.features.quality_adaptive").value_or(false))
+    if (!store.is_on("kl.features.quality_adaptive"))
         flags.set(quality_adaptive, false);
     return record;
 }

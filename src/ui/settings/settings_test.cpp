@@ -668,6 +668,8 @@ TEST_F(settings, keep_what_is_half_written) {
         desktop.click("Add an address");
         desktop.press("Escape");
         desktop.click("123456789");
+        desktop.press("F2");
+        desktop.press("Escape"); // it stays selected
         desktop.click("Remove the selected address");
         EXPECT_TRUE(becomes("system.conf", "kl.security.acl_list=anna@home:true"));
 

@@ -85,13 +85,7 @@ void written_list_t::remove_names() {
 }
 
 void written_list_t::end() {
-    port_.post([this] { // the list is still busy with what was written
-        if (list_.is_edited())
-            return;
-        names_.clear();
-        show_names();
-        calls_.ended();
-    });
+    port_.post(calls_.ended); // the list is still busy with what was written
 }
 
 } // namespace app
