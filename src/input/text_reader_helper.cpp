@@ -25,6 +25,9 @@ int main(int count, char** arguments) {
     XIC context = XCreateIC(
         method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow, window, nullptr);
     XSetICFocus(context);
+    // Xlib reads the keymap for the first key, and misses a change that comes meanwhile.
+    XKeysymToKeycode(display, XK_a);
+    XSync(display, False);
     XMapWindow(display, window);
 
     while (true) {
