@@ -214,6 +214,7 @@ TEST_F(backend, takes_back_whatever_is_in_use) {
     first.want(privacy_feature);
     EXPECT_TRUE(eventually([&] { return host.is_dark() && !host.has_keyboard(); }));
     host.set(second.address, lock_desk, true);
+    EXPECT_TRUE(eventually([&] { return second.state(lock_desk) != "forbidden"; }));
     second.want(lock_desk);
     EXPECT_TRUE(eventually([&] { return second.state(lock_desk) == "active"; }));
     host.order(second.address, "end");

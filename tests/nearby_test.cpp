@@ -69,6 +69,20 @@ TEST_F(nearby, tells_whom_an_address_names) {
     }));
 }
 
+// As when somebody copies a page of one address book into another.
+TEST_F(nearby, tells_whom_all_of_a_page_are) {
+    computer_t office(relay);
+    EXPECT_EQ(office.look_up("100000001"), "vorlix_success 100000001  3");
+    relay.command("on 6 late 300"); // so that all of them wait at once
+    constexpr uint32_t count = 250;
+    uint32_t known = 0;
+    std::vector<std::unique_ptr<addresses_t::question_t>> questions;
+    for (uint32_t i = 0; i < count; ++i)
+        questions.push_back(office.addresses->look_up(
+            "100000001", [&](result_t result, const auto& /*who*/) { known += result.is_success(); }));
+    EXPECT_TRUE(office.comes_true([&] { return known == count; })) << known;
+}
+
 // Through the devices of an account, where wake-on-LAN is switched off.
 TEST_F(nearby, wakes_in_the_ways_that_are_on) {
     computer_t home(relay);
@@ -366,6 +380,7 @@ TEST_F(machines_test_t, tells_a_late_relay_how_it_is_woken) {
             if (!result.is_success())
                 answers.emplace_back(result.to_string().view());
         });
+        window.look_after(); // it hears of the service that there is
         group.add(5);
         group.replace(7, 8);
         EXPECT_TRUE(has("kl.wol.group_sync=31;5;8\n"));

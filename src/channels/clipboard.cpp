@@ -1,5 +1,6 @@
 #include "channels/clipboard.h"
 
+#include "base/system/clocks.h"
 #include "base/system/user.h"
 
 namespace app {
@@ -136,6 +137,9 @@ void clipboard_t::watch(bool on) {
 // --- From here
 
 void clipboard_t::on_copied(const copied_t& copied) {
+    // Another viewer's is for the user here alone, also when a clipboard manager takes it over.
+    if (copied.kind != copied_t::nothing && copied.id == others_ && monotonic_ms() - others_ms_ < takeover_ms)
+        return on_copied({});
     is_changing_ = false;
     if (copied.kind == copied_t::files) {
         strand_.post({this, &clipboard_t::update});
@@ -172,8 +176,11 @@ void clipboard_t::on_copied(const copied_t& copied) {
 // What this session's viewer has copied before may come once more.
 void clipboard_t::on_put(const copied_t& copied) {
     const ref_ptr<local::route_t> route = session_.route();
-    if (!route || copied.origin != route->fingerprint)
-        tell_held(files_id);
+    if (route && copied.origin == route->fingerprint)
+        return;
+    others_ = copied.id;
+    others_ms_ = monotonic_ms();
+    tell_held(files_id);
 }
 
 void clipboard_t::send(const copied_t& copied) {

@@ -22,6 +22,7 @@ public:
         virtual void on_change() = 0;
         virtual void on_copied(const copied_t& copied) = 0;
         virtual void on_put(const copied_t& copied) = 0; // by whichever session
+        virtual bool has_brought(const copied_t::id_t& id) const = 0;
 
     protected:
         ~listener_t() = default;
@@ -31,8 +32,9 @@ public:
     virtual void add(listener_t& listener) = 0;
     virtual void remove(listener_t& listener) = 0;
     virtual void put(const copied_t& copied) = 0;
-    virtual void clear(const copied_t::id_t& id) = 0; // if that is what it holds
-    virtual uint32_t changes() const = 0;             // grows with each, also by put()
+    // If that is what it holds, and no session has brought it that is still there.
+    virtual void clear(const copied_t::id_t& id) = 0;
+    virtual uint32_t changes() const = 0; // grows with each, also by put()
 
 protected:
     ~local_clipboard_t() = default;
@@ -97,6 +99,7 @@ private:
     void on_change() override { is_changing_ = true; }
     void on_copied(const copied_t& copied) override;
     void on_put(const copied_t& copied) override;
+    bool has_brought(const copied_t::id_t& id) const override { return brought_ == id; }
     void send(const copied_t& copied);
     void drop_unsent();
     void forget(uint32_t turn);
@@ -120,6 +123,8 @@ private:
     copied_t::id_t last_;            // that has come or gone
     bool is_replaced_ = false;       // at the other end, by files or another viewer
     std::optional<copied_t::id_t> brought_;
+    copied_t::id_t others_; // that another viewer has brought last
+    uint64_t others_ms_ = 0;
     copied_t held_; // by the desktop now, as far as that can be sent
     bool has_crossed_ = false;
 

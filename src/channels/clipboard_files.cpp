@@ -19,9 +19,6 @@ namespace {
 
 constexpr ptrdiff_t enough_givers = 32; // each has a thread: then the oldest goes that isn't in use
 
-// Clipboard managers take over what others have copied, which looks as if their users had copied it.
-constexpr uint64_t takeover_ms = 2000;
-
 uint64_t random_number() {
     uint64_t number = 0;
     std::memcpy(&number, random_blob(sizeof(number)).data(), sizeof(number));

@@ -12,6 +12,9 @@ namespace app {
 
 class local_clipboard_t;
 
+// Clipboard managers take over what others have copied, which looks as if their users had copied it.
+constexpr uint64_t takeover_ms = 2000;
+
 // How it stands with the files that were copied at the other end last.
 struct offered_files_t {
     enum kind_t : uint8_t { none, offered, coming, there };

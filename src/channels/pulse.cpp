@@ -74,17 +74,19 @@ void pulse_t::run() {
 void pulse_t::add(user_t& user) {
     if (!loop_)
         return;
-    post([this, &user] {
+    const auto begin = [this, &user] {
         users_.push_back(&user);
         if (context_)
             user.on_devices();
         else
             look_within(0);
-    });
+    };
+    post(begin, &user);
 }
 
 void pulse_t::remove(user_t& user) {
     send([this, &user] {
+        cancel(&user); // it may go before this thread has got to it
         std::erase(users_, &user);
         if (users_.empty())
             look_within(0);

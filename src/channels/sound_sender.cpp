@@ -113,6 +113,8 @@ void sound_sender_t::on_sound(pulse_stream_t::samples_t frame) {
         return;
     last_ms_ = now;
     peer::sound_t record;
+    if (!session_.has_room(record.channel())) // what waited for a thin line would be heard later and later
+        return;
     record.number = number_++;
     record.frame = blob_alloc(most_bytes);
     const int32_t bytes = opus_encode(encoder_.get(),

@@ -311,6 +311,7 @@ TEST_P(sound, follows_each_switch) {
         {true, "kl.audio.transmit_use_monitor", "false", "true"}, // the source is one that doesn't exist
         {false, "kl.audio.playback", "false", "true"},
         {false, "kl.audio.playback_mode", "0", "1"},
+        {true, "test.line_is_full", "true", "false"}, // nothing waits for it, to be heard much later
     };
     session.set_host("kl.audio.transmit_source", "nowhere");
     for (const auto& [is_host, key, off, on] : switches) {
@@ -367,6 +368,27 @@ TEST(sound_sender, tells_where_its_stream_begins_anew) {
     answer.resize(static_cast<size_t>(recv(ends[0], answer.data(), answer.size(), 0)));
     EXPECT_EQ(answer, (std::vector<uint8_t>{67, 2, 0, 0, 0, 0, 0, 0, 0, 0, 1}));
     close(ends[0]);
+}
+
+// As where somebody switches the sound off at once.
+TEST(pulse, tells_nothing_to_who_has_gone) {
+    log_set_file_path("/dev/null");
+    setenv("PULSE_SERVER", "unix:/nowhere", 1);
+    struct listener_t final : pulse_t::user_t {
+        void on_devices() override { ++calls; }
+        std::atomic<uint32_t> calls = 0;
+    };
+    pulse_t pulse;
+    listener_t first, second;
+    pulse.add(first);
+    EXPECT_TRUE(eventually([&] { return first.calls > 0; })); // it has tried to find a server
+    pulse.send([&] {
+        pulse.add(second);
+        pulse.remove(second);
+    });
+    pulse.send([] {});
+    EXPECT_EQ(second.calls, 0u);
+    pulse.remove(first);
 }
 
 // Its window may stay open for months after the last viewer has gone. No server is needed for that.

@@ -314,6 +314,7 @@ public:
         ++records_seen_;
         ::send(line_, bytes.unread().data(), bytes.size(), MSG_NOSIGNAL);
     }
+    bool has_room(uint32_t /*channel*/) const override { return !settings_.is_on("test.line_is_full"); }
     void check_settings() override { port_.post({this, &test_sound_end_t::settle}); }
     strand_t& strand() override { return strand_; }
 

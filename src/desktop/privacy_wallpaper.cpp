@@ -204,6 +204,8 @@ void privacy_wallpaper_t::replace() {
         background->set("secondary-color", color);
     } else {
         background->set_picture(path_.get());
+        if (background->get("picture-options") == "none") // the user has a plain colour
+            background->set("picture-options", "zoom");
     }
     g_settings_sync();
 }

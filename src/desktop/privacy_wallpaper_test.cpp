@@ -132,6 +132,28 @@ TEST_F(privacy_wallpaper, comes_back_after_a_killed_process) {
     std::filesystem::remove(saved + ".old");
 }
 
+// Some desktops know a picture even where their user wants a plain colour, and show none.
+TEST_F(privacy_wallpaper, shows_its_picture_where_the_user_has_none) {
+    ui_.send([] {}); // it reads the environment, too
+    setenv("XDG_CURRENT_DESKTOP", "GNOME", 1);
+    GSettings* const desktop = g_settings_new("org.gnome.desktop.background");
+    const auto style = [&] {
+        char* const value = g_settings_get_string(desktop, "picture-options");
+        const std::string text = value;
+        g_free(value);
+        return text;
+    };
+    g_settings_set_string(desktop, "picture-options", "none");
+    configure("kl.privacy.wallpaper.path", "/office.png");
+    configure("kl.privacy.wallpaper.mode", "2");
+    see(true);
+    EXPECT_EQ(style(), "zoom");
+    see(false);
+    EXPECT_EQ(style(), "none");
+    g_object_unref(desktop);
+    setenv("XDG_CURRENT_DESKTOP", "MATE", 1);
+}
+
 TEST_F(privacy_wallpaper, is_a_file_wherever_the_desktop_keeps_an_address) {
     ui_.send([] {}); // it reads the environment, too
     setenv("XDG_CURRENT_DESKTOP", "Unity", 1);

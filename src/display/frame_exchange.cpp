@@ -85,7 +85,7 @@ void frame_consumer_t::want_frames(bool on) {
     {
         const std::lock_guard guard(exchange_->mutex);
         is_other = wants_frames_ != on;
-        has_news = on && (fetched_number_ != exchange_->number || !exchange_->is_live);
+        has_news = on && is_other && (fetched_number_ != exchange_->number || !exchange_->is_live);
         wants_frames_ = on;
     }
     if (is_other)

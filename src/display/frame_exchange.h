@@ -37,8 +37,9 @@ public:
     bool is_live() const;         // false when the monitor's capture has ended: no other frame will come
 
     // Whether the capture shall work for this consumer; at first it needn't. While it does, the callback that
-    // create_consumer was given is called for each new frame and for the end of the capture: on the capture's
-    // thread, or at once for a frame that is already there. It posts, and never waits.
+    // create_consumer was given is called once for each new frame and for the end of the capture: on the
+    // capture's thread, or at once for a frame that is there when this switches it on. It posts, and never
+    // waits.
     void want_frames(bool on);
 
     // Moves on to the newest frame. False, and nothing changed, when the consumer has it already.

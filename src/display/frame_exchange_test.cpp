@@ -218,6 +218,8 @@ TEST(frame_exchange, each_frame_that_a_consumer_has_not_had_is_new) {
         EXPECT_TRUE(producer.submit(picture).is_marked());
     }
     EXPECT_EQ(calls, 4);
+    consumer->want_frames(true); // as before
+    EXPECT_EQ(calls, 4);
     ASSERT_TRUE(consumer->fetch());
     const block_map_t& changed = consumer->changed();
     EXPECT_EQ(changed.marks().size() - std::count(changed.marks().begin(), changed.marks().end(), 0), 3u);

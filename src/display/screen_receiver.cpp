@@ -85,6 +85,7 @@ struct screen_receiver_t::state_t {
     std::map<uint8_t, ref_ptr<remote_picture_t>> pictures;
     std::vector<ref_ptr<remote_picture_t>> replaced; // a window shows them until it has something new
     std::optional<uint8_t> monitor;                  // that frames are of
+    std::optional<uint8_t> renumbered;               // perhaps: that was seen when the list changed
     std::vector<ref_ptr<peer::batch_t>> gathered;    // of a frame that isn't whole yet
 };
 
@@ -149,6 +150,7 @@ void screen_receiver_t::handle(const ref_ptr<peer::monitors_t>& record) {
         return;
     // The others may have got other indices.
     if (!(state.monitors == record->monitors)) {
+        state.renumbered = state.monitor;
         for (auto it = state.pictures.begin(); it != state.pictures.end();) {
             const uint8_t index = it->first;
             if (index == state.monitor) {
@@ -236,6 +238,11 @@ void screen_receiver_t::state_t::show_frame() {
     picture.show(drawn);
     is_tried = false;
     listener.on_picture(*monitor);
+    if (const auto old = std::exchange(renumbered, {}); old && old != monitor) {
+        replace(pictures[*old]); // that is another monitor's number now
+        pictures.erase(*old);
+        listener.on_monitor(*old, nullptr);
+    }
     listener.on_frame(picture.size(), batches);
     if (tells_shown)
         listener.on_shown(batches.front()->number);

@@ -36,6 +36,13 @@ class test_host_t : screen_receiver_listener_t {
 public:
     explicit test_host_t(bool can_reset) : receiver_(nullptr, *this, can_reset) {}
 
+    void list(int32_t monitors) {
+        const auto list = make_ref<peer::monitors_t>();
+        for (int32_t i = 0; i < monitors; ++i)
+            list->monitors.push({.is_primary = i == 0, .x = 128 * i, .width = 128, .height = 64});
+        list->number = number_++;
+        receiver_.handle(list);
+    }
     void announce(uint8_t monitor, extent_t size) {
         monitor_ = monitor;
         size_ = size;
@@ -98,6 +105,7 @@ public:
 
     uint64_t most() const { return most_ / megabyte; }
     bool was_refused() const { return was_refused_; }
+    bool has_picture(uint8_t monitor) { return pictures_[monitor]; }
 
 private:
     struct stream_t {
@@ -142,7 +150,8 @@ private:
     void look() { most_ = std::max(most_, allocated() - std::min(allocated(), before_)); }
 
     void on_monitors(const peer::monitors_t& /*monitors*/) override {}
-    void on_monitor(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& picture) override {
+    void on_monitor(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override {
+        pictures_[monitor] = static_cast<bool>(picture);
         seen_.push_back(picture); // a window that is busy lets none of them go
     }
     void on_picture(uint8_t /*monitor*/) override {}
@@ -155,6 +164,7 @@ private:
     uint64_t most_ = 0;
     screen_receiver_t receiver_;
     std::vector<ref_ptr<remote_picture_t>> seen_;
+    std::map<uint8_t, bool> pictures_;
     bool wants_reset_ = false;
     bool was_refused_ = false;
     bool is_broken_ = false;
@@ -217,6 +227,20 @@ TEST(screen_receiver, has_room_for_a_video_on_a_large_monitor) {
         host.send_samples(subsampling_t::yuv420);
     host.send_video();
     EXPECT_FALSE(host.was_refused());
+}
+
+// One that is plugged in on the left gets the number of the one that is seen.
+TEST(screen_receiver, shows_no_picture_under_the_number_of_another_monitor) {
+    test_host_t host(true);
+    host.list(1);
+    host.announce(0, {128, 64});
+    host.send_samples(subsampling_t::yuv420);
+    host.list(2);
+    EXPECT_TRUE(host.has_picture(0)) << "there is no other yet";
+    host.announce(1, {128, 64});
+    host.send_samples(subsampling_t::yuv420);
+    EXPECT_TRUE(host.has_picture(1));
+    EXPECT_FALSE(host.has_picture(0));
 }
 
 // Our coder gives the last number to samples that nobody needs again. Others use it like any other.

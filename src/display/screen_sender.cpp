@@ -204,6 +204,8 @@ void screen_sender_t::worker_t::step() {
     wanted_t now;
     {
         const std::lock_guard guard(mutex_);
+        if (wanted_.resets)
+            wanted_.lag.clear(); // he may never tell of the frames before
         now = wanted_;
         wanted_.refreshes = wanted_.resets = wanted_.lists_monitors = wanted_.announces_monitor =
             wanted_.sends_pointer = false;
@@ -232,8 +234,6 @@ void screen_sender_t::worker_t::send_news(const wanted_t& now) {
         send_numbered(control);
         coder_.reset();
         pointers_.clear();
-        const std::lock_guard guard(mutex_);
-        wanted_.lag.clear();
     }
     peer::stream_control_t control;
     if (is_paused_ == now.is_enabled) {

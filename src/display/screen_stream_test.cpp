@@ -274,6 +274,7 @@ TEST_F(screen_stream, waits_for_the_line_and_then_sends_the_newest_frame) {
     for (int i = 0; i < 50; ++i)
         desktop.draw(0, {i, i, 100 + i, 50 + i});
     EXPECT_LE(viewer.sent, sent + 1);
+    EXPECT_TRUE(comes_to_rest(100)); // until there is room
     sender.set_line_full(false);
     EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
     EXPECT_LE(viewer.sent, sent + 5);
@@ -293,6 +294,29 @@ TEST_F(screen_stream, sends_fewer_frames_to_a_viewer_who_is_slow) {
     }
     EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
     EXPECT_LE(viewer.most_waiting, 8u); // else 60
+    sender.set_enabled(false);
+}
+
+// He tells nothing of what he couldn't read, for which the host would wait for five seconds.
+TEST_F(screen_stream, begins_anew_at_once) {
+    std::atomic<bool> tells = true;
+    viewer.on_frame_shown = [&](uint8_t number) {
+        if (tells)
+            sender.set_shown(number);
+    };
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    tells = false;
+    for (int i = 0; i < 20; ++i) {
+        desktop.draw(0, {0, 0, 64, 64});
+        sleep_ms(20);
+    }
+    tells = true;
+    const stopwatch_t time;
+    sender.request_reset();
+    EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    EXPECT_LT(time.elapsed(), 3'000'000);
     sender.set_enabled(false);
 }
 

@@ -32,6 +32,8 @@ private:
 
 // A choice for one computer. Where there is none, that for all computers counts, and so it does where a
 // customised build has fixed it.
+//
+// It begins as the last session has left it. Where two windows show the same computer, each has its own then.
 template <class T>
 class peer_setting_t {
 public:
@@ -50,19 +52,15 @@ public:
     }
 
     T get() const {
-        string_t peer;
         {
             const std::lock_guard guard(choices_.mutex_);
             if (chosen_)
                 return *chosen_;
-            peer = choices_.peer_;
+            if (kept_for_ != choices_.peer_)
+                read_kept();
+            if (kept_ && choices_.is_remembered_.get() && !is_fixed())
+                return *kept_;
         }
-        const auto own = choices_.is_remembered_.get() && !is_fixed() ? own_.get(peer) : std::nullopt;
-        T value{};
-        if (own && setting_type_t<T>::parse(*own, value))
-            return value;
-        if (own)
-            log_malformed_setting(own_key_, *own, setting_type_t<T>::name);
         return common_ ? common_->get() : T{};
     }
 
@@ -74,8 +72,12 @@ public:
             peer = choices_.peer_;
             const bool is_stored = choices_.is_remembered_.get() && !peer.is_empty() && !is_fixed();
             chosen_ = is_stored || is_fixed() ? std::nullopt : std::optional(value);
-            if (!is_stored)
+            if (is_stored) {
+                kept_for_ = peer;
+                kept_ = value;
+            } else {
                 peer = {};
+            }
         }
         if (peer.is_empty())
             choices_.on_change_();
@@ -99,12 +101,25 @@ public:
     }
 
 private:
+    void read_kept() const { // with the lock
+        kept_for_ = choices_.peer_;
+        kept_.reset();
+        const auto text = own_.get(kept_for_);
+        T value{};
+        if (text && setting_type_t<T>::parse(*text, value))
+            kept_ = value;
+        else if (text)
+            log_malformed_setting(own_key_, *text, setting_type_t<T>::name);
+    }
+
     peer_choices_t& choices_;
     const char* const own_key_;
     settings_map_t own_;
     std::optional<setting_t<T>> common_;
     T last_common_{};
     std::optional<T> chosen_;
+    mutable string_t kept_for_;     // this computer
+    mutable std::optional<T> kept_; // as its settings had it, or have it since this session's choice
 };
 
 } // namespace app

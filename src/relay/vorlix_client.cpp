@@ -475,12 +475,17 @@ void vorlix_client::publish_greeting(const server_hello_packet_t& greeting) {
     const config_batch_t batch(store_);
     relay_state_.set_if_new(2);
     fatal_result_.set_if_new(result_text(status().last_result));
+    bool is_stranger = false;
     if (greeting.flags & server_hello_packet_t::has_id) {
-        id_.set_if_new(greeting.id);
+        is_stranger = id_.set_if_new(greeting.id);
         alias_.set_if_new(greeting.alias);
     }
     if (greeting.flags & server_hello_packet_t::has_network_id)
-        network_id_.set_if_new(greeting.network_id);
+        is_stranger |= network_id_.set_if_new(greeting.network_id);
+    if (is_stranger) { // nobody there has heard anything of this computer yet
+        network_hash_.set_if_new("");
+        machine_hash_.set_if_new("");
+    }
     for (const auto& [platform, version] : greeting.program_versions) {
         if (platform != current_platform())
             continue;

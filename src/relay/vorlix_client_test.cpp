@@ -489,6 +489,15 @@ TEST_F(relay_client, tells_the_relay_about_the_computer) {
     });
 }
 
+// Its disk is a copy of another one's, or it has been given to another relay network.
+TEST_F(relay_client, describes_the_computer_anew_to_who_does_not_know_it) {
+    relay_process_t relay(folder_);
+    run(relay.settings() + "kl.vorlix.id=7\nkl.vorlix.client_stats_hash=12\n", [&](vorlix_client& client) {
+        ASSERT_TRUE(comes_online(client));
+        EXPECT_EQ(setting("kl.vorlix.client_stats_hash"), "");
+    });
+}
+
 TEST_F(relay_client, keeps_the_rules_of_some_requests) {
     relay_process_t relay(folder_);
     run(relay.settings(), [&](vorlix_client& client) {

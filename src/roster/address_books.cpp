@@ -109,8 +109,8 @@ void address_books_t::set_state(state_t state, const string_t& trouble) {
 }
 
 void address_books_t::on_changed(const array_t<uint64_t>& books) {
-    refresh(books);
-    if (books.is_empty()) { // entries as well, after a time without a relay
+    ask_books(); // one of these may be new, or have another name
+    if (books.is_empty() || books.contains(current_) || state_ == state_t::missing) {
         ask_entries();
         ask_tags();
     }

@@ -21,7 +21,7 @@ public:
     ~address_service_t() override { fiber_->quit(); }
 
     static constexpr uint32_t pause_ms = 5000;
-    static constexpr uint32_t max_questions = 100; // of a window, of each kind
+    static constexpr uint32_t max_questions = 250; // of a window, of each kind: a page of an address book
 
 private:
     FIBER_MSG(asked_msg_t);

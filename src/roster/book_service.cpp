@@ -64,6 +64,7 @@ void book_service_t::run() {
                 tell(news->numbers);
         } else if (msg_cast<vorlix_client::connect_msg_t>(*message, *relay_) ||
                    msg_cast<vorlix_client::disconnect_msg_t>(*message, *relay_) ||
+                   msg_cast<vorlix_client::close_msg_t>(*message, *relay_) ||
                    msg_cast<login_msg_t>(*message)) {
             tell({});
         }

@@ -29,6 +29,7 @@ public:
     std::optional<vorlix::roster_request_kind_t> troubled; // or only to such ones
     bool is_silent = false;
     bool loses_answers = false;         // to changes, which are made
+    bool names_new_books = false;       // when it tells of them, as some relays do
     callable_t<void()> on_page = [] {}; // after each answer with entries
     uint32_t questions = 0;
 
@@ -51,6 +52,8 @@ public:
             *new_book = answer.books.first().book_id;
         const auto news = make_ref<ipc::books_changed_t>();
         news->books = request.changed_books();
+        if (names_new_books && !answer.books.is_empty())
+            news->books = {answer.books.first().book_id};
         handlers_.deliver(news);
         return result;
     }

@@ -1,5 +1,7 @@
 #include "roster/wake_group.h"
 
+#include <utility>
+
 #include "base/containers/string_lists.h"
 #include "base/text/format.h"
 #include "base/text/parse.h"
@@ -32,7 +34,14 @@ wake_group_t::wake_group_t(lasting_sender_t& service, config_store_t& settings, 
     : changed_(std::move(changed)), service_(service, ui),
       stored_(settings, layer_id_t::none, "kl.wol.group_sync",
               [this] { service_.post([this] { changed_(result_success); }); }) {
-    service_.hear<ipc::wake_group_changed_t>([this](const auto& answer) { changed_(answer->result); });
+    service_.hear<ipc::wake_group_changed_t>([this](const auto& answer) {
+        open_ -= open_ > 0;
+        changed_(answer->result);
+    });
+    service_.on_service([this] { // another one, which knows nothing of them
+        if (std::exchange(open_, 0) > 0)
+            changed_(result_closed);
+    });
 }
 
 array_t<uint32_t> wake_group_t::ids() const {
@@ -47,6 +56,7 @@ void wake_group_t::change(uint32_t removed, uint32_t added) {
         change.removed.push(removed);
     if (added != 0)
         change.added.push(added);
+    ++open_;
     service_.send(change);
 }
 

@@ -20,7 +20,7 @@ string_t wake_group_text(const array_t<uint32_t>& ids);
 class wake_group_t {
 public:
     // The call comes when the list has changed, here or elsewhere, and with a failure when a change isn't
-    // taken.
+    // taken, or is lost with the service.
     wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                  callable_t<void(result_t)> changed);
 
@@ -33,6 +33,7 @@ private:
     void change(uint32_t removed, uint32_t added);
 
     const callable_t<void(result_t)> changed_;
+    uint32_t open_ = 0; // changes without an answer yet
     service_port_t service_;
     setting_t<string_t> stored_;
 };

@@ -133,7 +133,7 @@ settings_map_t map_of(config_store_t& store, char_view_t key) {
 }
 
 bool can_create(config_store_t& store) {
-    return setting_t<uint32_t>(store, layer_id_t::none, profile_setting("can_create")).get() != 0;
+    return setting_t<bool>(store, layer_id_t::none, profile_setting("can_create")).get();
 }
 
 string_t invitation_name(const blob_t& id) {

@@ -440,7 +440,7 @@ TEST_F(permission_profiles, can_be_created_renamed_and_removed) {
     ASSERT_TRUE(profiles.rename("Support", "Help"));
     EXPECT_EQ(let_in(profiles, "secret"), "Help");
 
-    store.write(layer_id_t::system, "kl.security.permission_profiles.can_create", "0");
+    store.write(layer_id_t::system, "kl.security.permission_profiles.can_create", "false");
     EXPECT_FALSE(profiles.create("Family"));
     EXPECT_FALSE(profiles.rename("Help", "Support"));
 

@@ -560,7 +560,7 @@ void accept_session_t::tell_permissions(const accept_status_t& now) {
 // Ends the session of a viewer who does nothing, where the user wants it so.
 void accept_session_t::check_activity() {
     const accept_status_t now = status();
-    if (now.state != state_t::running || disconnect_mode_.get() != 1 || disconnect_timeout_.get() == 0 ||
+    if (now.state != state_t::running || !disconnect_mode_.get() || disconnect_timeout_.get() == 0 ||
         !peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix))
         return idle_timer_.stop();
     const uint64_t limit_ms = uint64_t{disconnect_timeout_.get()} * 1000;

@@ -198,7 +198,7 @@ private:
 
     std::atomic<bool> is_settling_ = false;
     std::atomic<bool> is_telling_window_ = false;
-    setting_t<uint32_t> disconnect_mode_;
+    setting_t<bool> disconnect_mode_;
     setting_t<uint32_t> disconnect_timeout_;
     posix_timer_t idle_timer_;
     posix_timer_t late_wish_{[this] { settle_soon(); }};

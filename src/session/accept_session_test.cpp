@@ -237,6 +237,34 @@ TEST_F(accept_session, gives_each_monitor_its_size_back) {
     EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
 }
 
+// He may turn to another one while it rests, or come when another viewer sees it already.
+TEST_F(accept_session, tells_where_the_pointer_is_on_the_monitor_that_is_seen) {
+    test_desktop_t desktop({1280, 1024}, server_t::monitors);
+    desktop.connect_monitor("DUMMY1", {"800x600"});
+    desktop.set_monitor("DUMMY1", "--mode 800x600 --right-of DUMMY0");
+    desktop.move({1300, 50});
+    test_host_t host(settings);
+    std::vector<std::unique_ptr<test_visitor_t>> viewers;
+    for (int i = 0; i < 2; ++i) {
+        viewers.push_back(host.connect());
+        test_visitor_t& viewer = *viewers.back();
+        viewer.enter_with("_full_access");
+        ASSERT_TRUE(viewer.wait_for<peer::batch_t>());
+        const auto hears = [&](int32_t x) {
+            return eventually([&] {
+                const auto told = viewer.last<peer::pointer_place_t>();
+                return told && told->x == x;
+            });
+        };
+        viewer.command(command_t::show_pointer, 1);
+        EXPECT_TRUE(hears(1300)) << i;
+        peer::monitor_choice_t other;
+        other.index = 1;
+        viewer.send(other);
+        EXPECT_TRUE(hears(20)) << i;
+    }
+}
+
 // What a viewer may do when he is in, by the way that he came.
 TEST_F(accept_session, begins_with_the_right_profile) {
     installation.write(
@@ -399,15 +427,18 @@ TEST_F(accept_session, lets_nobody_switch_without_end) {
 TEST_F(accept_session, ends_when_the_viewer_sleeps) {
     const test_desktop_t desktop;
     test_host_t host(settings);
-    const auto viewer = host.connect();
-    viewer->enter_with("_full_access");
-    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
-    settings.write(layer_id_t::user, "kl.security.auto_disconnect.mode", "1");
-    settings.write(layer_id_t::user, "kl.security.auto_disconnect.timeout", "1");
-    const auto end = viewer->wait_for<local::end_t>();
-    ASSERT_TRUE(end);
-    EXPECT_EQ(end->result, tramix_auto_disconnect);
-    EXPECT_TRUE(eventually([&] { return host.sessions() == 0; }));
+    for (const char* const on : {"1", "true"}) { // the settings' page takes both as on
+        settings.write(layer_id_t::user, "kl.security.auto_disconnect.mode", "0");
+        const auto viewer = host.connect();
+        viewer->enter_with("_full_access");
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+        settings.write(layer_id_t::user, "kl.security.auto_disconnect.mode", on);
+        settings.write(layer_id_t::user, "kl.security.auto_disconnect.timeout", "1");
+        const auto end = viewer->wait_for<local::end_t>();
+        ASSERT_TRUE(end) << on;
+        EXPECT_EQ(end->result, tramix_auto_disconnect);
+        EXPECT_TRUE(eventually([&] { return host.sessions() == 0; }));
+    }
 }
 
 } // namespace

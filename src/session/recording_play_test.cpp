@@ -9,6 +9,7 @@
 #include "base/bytes/xxh32.h"
 #include "base/system/clocks.h"
 #include "base/test_desktop.h"
+#include "channels/sound_receiver.h"
 #include "display/screen_receiver.h"
 #include "display/screen_sender.h"
 #include "display/test_pictures.h"
@@ -199,8 +200,8 @@ class recording_player : public testing::Test {
 protected:
     static void SetUpTestSuite() { log_nowhere(); }
     recording_player() {
-        settings_.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
-        settings_.add_text_layer(layer_id_t::user, "");
+        settings.add_text_layer(layer_id_t::defaults, embedded_resource("defaults.txt"));
+        settings.add_file_layer(layer_id_t::user, folder / "user.conf", 0600);
         pool.start();
         ui_.start("ui");
     }
@@ -214,14 +215,15 @@ protected:
                 session_t::surroundings_t{.pool = pool,
                                           .ui = ui_,
                                           .x11 = x11_,
-                                          .settings = settings_,
-                                          .features = features_,
+                                          .settings = settings,
+                                          .features = features,
                                           .open_link = {},
                                           .owner = {}},
                 window,
                 session_t::call_t{.address = {}, .password = {}, .recording = path});
         });
     }
+    session_t& session() { return *session_; }
     recording_player_t& player() { return *session_->player(); }
     void on_ui(const callable_t<void()>& call) { ui_.send(call); }
     uint32_t seen() {
@@ -238,13 +240,13 @@ protected:
     worker_pool_t pool;
     screen_window_t window;
     const scratch_dir_t folder;
+    config_store_t settings;
+    feature_list_t features;
 
 private:
-    config_store_t settings_;
     const test_desktop_t desktop_;
     x_dispatcher_t x11_;
     msg_loop_t ui_;
-    const feature_list_t features_;
     std::unique_ptr<session_t> session_;
 };
 
@@ -451,6 +453,48 @@ TEST_F(recording_player, plays_at_its_speed) {
     ASSERT_TRUE(is_between(11, 59)) << "and it goes on";
 }
 
+// Where little happens, a part that is read at once is long, and goes beyond what the user chooses meanwhile.
+TEST_F(recording_player, stops_at_a_place_that_is_chosen_on_the_way) {
+    {
+        film_writer_t film(folder.path());
+        for (int32_t second = 0; second <= 600; ++second) {
+            peer::pointer_place_t place;
+            place.x = second;
+            film.add(static_cast<uint64_t>(second) * 1000, place);
+        }
+    }
+    std::atomic<int32_t> seen = -1;
+    std::atomic<bool> goes_on = false;
+    msg_loop_t screen;
+    screen.start("screen");
+    recording_player_t film(folder / "film 0.kelvane",
+                            screen,
+                            {.on_open = [](const recording_header_t&) {},
+                             .on_end = [](result_t) {},
+                             .on_rewind = [] {},
+                             .hold = [](bool) {}});
+    film.add_handler(record_handler<local::session_forward_t>([&](const auto& forward) {
+        peer::pointer_place_t place;
+        byte_reader_be_t reader(forward->record.bytes().subspan(1));
+        place.read_body(reader);
+        if (place.x == 100)
+            goes_on.wait(false);
+        seen = place.x;
+    }));
+    film.start();
+    EXPECT_TRUE(eventually([&] { return seen >= 0; }));
+    film.set_paused(true);
+    film.seek(600'000);
+    EXPECT_TRUE(eventually([&] { return film.status().position_ms > 100'000; })); // it reads the next part
+    const uint64_t place = film.status().position_ms + 1000;
+    film.seek(place);
+    goes_on = true;
+    goes_on.notify_all();
+    EXPECT_TRUE(eventually([&] { return !film.status().aim_ms; }));
+    screen.send([] {});
+    EXPECT_EQ(seen, static_cast<int32_t>(place / 1000));
+}
+
 // Those that people have, from all versions: red, then green, then blue, and the pointer on its way.
 TEST_F(recording_player, plays_old_films) {
     for (const char* const name : {"version_1", "version_2"}) {
@@ -476,6 +520,25 @@ TEST_F(recording_player, plays_old_films) {
         player().seek(100);
         EXPECT_TRUE(shows(2, {5, 7})) << name;
     }
+}
+
+// Who wants to hear no computer hears no film either, until he switches its sound on.
+TEST_F(recording_player, sounds_where_its_user_wants_that) {
+    setenv("PULSE_SERVER", "unix:/nowhere", 1); // what he has chosen is enough to know
+    features.push_back(sound_of_hosts());
+    settings.write(layer_id_t::user, "kl.audio.playback_mode", "0");
+    film_writer_t(folder.path()).add(0, peer::pointer_place_t());
+    play(folder / "film 0.kelvane");
+    const auto is_sound = [&](bool on) {
+        return eventually([&] {
+            const peer::feature_state_t state = session().permission_state(permission_id_t::audio);
+            return state.is_allowed() && state.is_enabled() == on;
+        });
+    };
+    EXPECT_TRUE(is_sound(false));
+    on_ui([&] { session().request_permission(permission_id_t::audio, true); });
+    EXPECT_TRUE(is_sound(true));
+    EXPECT_EQ(settings.read_text("kl.session.audio.playback"), "0:1");
 }
 
 TEST_F(recording_player, says_what_is_wrong_with_a_file) {

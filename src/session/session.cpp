@@ -260,6 +260,11 @@ void session_t::close_link(result_t reason) {
 void session_t::finish(const link_t* from, result_t result) {
     if (current_link().get() != from)
         return;
+    // The restart that he has asked for ends the host's service, at times before that has told of it. While
+    // he is in, he has a token for nothing else.
+    const bool is_told = result.category == result_category_t::tramix && result != tramix_quit;
+    if (!is_told && is_live() && login_.has_restart_token())
+        result = tramix_restarting;
     log_write_l6(log_, "ended: %S", result.to_string());
     close_link(result);
     if (result == tramix_auth_failed)
@@ -432,6 +437,9 @@ void session_t::on_start(const local::session_start_t& start) {
         start_ms_ = monotonic_ms();
         permissions_ = permission_map_t<peer::feature_state_t>();
         permissions_[permission_id_t::restart].set_allowed(true); // unless the host says otherwise
+        // An older one knows a single right for all that is copied, and speaks only of that.
+        permissions_[permission_id_t::clipboard_files].set_allowed(true);
+        permissions_[permission_id_t::clipboard_files].set_enabled(true);
     }
     control_.post([this] {
         back_until_ms_ = 0;
@@ -616,7 +624,7 @@ void session_t::apply_settings() {
             continue;
         const auto [known, is_new] = there_.try_emplace(right.command, state.is_enabled()); // at first
         if (std::exchange(known->second, *chosen) != *chosen)
-            command(command_for(right, peer_program()), *chosen);
+            switch_right(right, *chosen);
     }
     window_.update_status();
 }
@@ -625,14 +633,18 @@ void session_t::request_permission(permission_id_t permission, bool on) {
     const right_t& right = right_of(permission);
     if (right.command == session_command_t::none)
         return;
-    if (player_) // it has no host to agree
-        return port_.post([this, permission, on] {
-            change_permission(permission, [on](peer::feature_state_t& state) { state.set_enabled(on); });
-        });
     log_write_l6(log_, "asks for %S: %s", right.trace, on ? "on" : "off");
     there_[right.command] = on;
     features_->choose(permission, on); // before the host can answer
-    command(command_for(right, peer_program()), on);
+    switch_right(right, on);
+}
+
+void session_t::switch_right(const right_t& right, bool on) {
+    if (!player_)
+        return command(command_for(right, peer_program()), on);
+    port_.post([this, permission = right.permission, on] { // it has no host to agree
+        change_permission(permission, [on](peer::feature_state_t& state) { state.set_enabled(on); });
+    });
 }
 
 void session_t::switch_sides() {

@@ -154,6 +154,7 @@ private:
     // On the windows' thread
     void begin(bool is_new); // the user is in, or the display there is back
     void apply_settings();
+    void switch_right(const right_t& right, bool on);
 
     void set_state(connection_state_t state, result_t reason = result_success);
     void end_with(const link_t* link, result_t result); // on any thread, as the next two

@@ -8,6 +8,7 @@
 #include "channels/clipboard.h"
 #include "feature/test_feature_session.h"
 #include "session/test_viewer_session.h"
+#include "session/viewer_features.h"
 #include "tunnels/recording_control.h"
 
 namespace app {
@@ -105,6 +106,22 @@ TEST_F(viewer_session, stays_closed_whatever_is_answered_too_late) {
     EXPECT_TRUE(window.all().ends_with("password\nstate 6\n")) << window.all();
 }
 
+// The other computer's service is one of the first things that a restart ends there.
+TEST_F(viewer_session, comes_back_after_a_restart_that_nobody_has_told_of) {
+    ASSERT_TRUE(host->hears("call"));
+    local::login_question_t question;
+    question.salts = question.host_fingerprint = blob_t(std::array<uint8_t, 16>{});
+    host->tell(question);
+    ASSERT_TRUE(window.hears("password"));
+    host->tell(local::session_start_t());
+    local::keep_token_t token;
+    token.kind = peer::login_kind_t::restart;
+    token.token = question.salts;
+    host->tell(token);
+    host->tell(local::end_t(result_closed));
+    EXPECT_TRUE(window.hears("state 7"));
+}
+
 // As after another system has asked for an administrator on a screen of its own.
 TEST_F(viewer_session, shows_the_screen_when_it_can_be_seen_again) {
     host->let_in(peer::own_version_record(), {});
@@ -150,6 +167,15 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
     });
 }
 
+TEST_F(viewer_with_clipboard, takes_files_from_hosts_with_one_right_for_all_that_is_copied) {
+    host->let_in({}, {permission_id_t::clipboard});
+    ASSERT_TRUE(window.hears("state 4"));
+    host->say(peer::copied_files_t(peer::copied_files_t::offer, 1));
+    EXPECT_TRUE(eventually([&] { return ask(&clipboard_t::files).kind == offered_files_t::offered; }));
+    host->set_permission(permission_id_t::clipboard_files, false);
+    EXPECT_TRUE(eventually([&] { return ask(&clipboard_t::files).kind == offered_files_t::none; }));
+}
+
 class viewer_who_writes : public viewer_test_t {
 protected:
     viewer_who_writes()
@@ -191,9 +217,10 @@ TEST_F(viewer_who_records, is_offered_no_empty_film) {
 
 // The session comes back by itself, and whoever has to keep a film of it looks elsewhere meanwhile.
 TEST(recording_control, goes_on_after_the_restart_of_the_other_computer) {
-    for (const bool by_itself : {false, true}) {
+    for (const char* const begins : {"0", "1", "true"}) { // the settings' page takes both as on
+        const bool by_itself = *begins != '0';
         test_feature_session_t session(session_side_t::viewer);
-        session.settings.put(layer_id_t::system, "kl.recording.auto_start.outgoing", by_itself ? "1" : "0");
+        session.settings.put(layer_id_t::system, "kl.recording.auto_start.outgoing", begins);
         bool is_on = false;
         session.on_tell_service = [&](const packet_t& record) {
             is_on = static_cast<const local::recording_order_t&>(record).is_on;
@@ -212,6 +239,17 @@ TEST(recording_control, goes_on_after_the_restart_of_the_other_computer) {
         session.end(recording, tramix_user_close);
         session.let_in(recording);
         EXPECT_EQ(is_on, by_itself);
+    }
+}
+
+TEST(viewer_features, lock_the_other_desktop_where_the_administrator_wants_it) {
+    for (const char* const always : {"0", "1", "true"}) {
+        test_feature_session_t session(session_side_t::viewer);
+        session.settings.put(layer_id_t::system, "kl.security.sess.lock_remote_account", always);
+        bool locks = false;
+        for (const feature_maker_t& make : basic_viewer_features())
+            locks |= make(session)->choice(permission_id_t::lock_desk).value_or(false);
+        EXPECT_EQ(locks, *always != '0') << always;
     }
 }
 
@@ -283,6 +321,29 @@ TEST_F(viewer_session, gives_up_the_control_of_the_next_process_too) {
     ASSERT_TRUE(host->hears("notice 4 /")); // go on
     host->set_permission(permission_id_t::input, true);
     EXPECT_TRUE(host->hears("wants 5"));
+}
+
+// He sees one of its monitors in each. The next session begins with what he has chosen last.
+TEST_F(viewer_session, leaves_another_window_of_the_same_computer_as_it_is) {
+    host->let_in(peer::own_version_record(), {});
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session([&](session_t& session) {
+        const ref_ptr<local::route_t> line = session.route();
+        const string_t computer =
+            local::storage_name(session.peer_identity(), line ? line->fingerprint : string_t());
+        ASSERT_FALSE(computer.is_empty());
+        peer_choices_t others_choices(settings, [] {}), next_choices(settings, [] {});
+        peer_settings_t other(others_choices), next(next_choices);
+        others_choices.set_peer(computer);
+        session.settings().view_mode.set(3);
+        EXPECT_EQ(session.settings().view_mode.get(), 3u);
+        EXPECT_EQ(other.view_mode.get(), 3u);
+        other.view_mode.set(2);
+        EXPECT_EQ(other.view_mode.get(), 2u);
+        EXPECT_EQ(session.settings().view_mode.get(), 3u);
+        next_choices.set_peer(computer);
+        EXPECT_EQ(next.view_mode.get(), 2u);
+    });
 }
 
 // A customised build has settings that nobody can change.

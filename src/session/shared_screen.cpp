@@ -88,6 +88,7 @@ bool shared_screen_t::on_command(session_command_t command, int32_t argument) {
         pointer_mode_ = number <= static_cast<uint32_t>(pointer_mode_t::while_active) ? pointer_mode_t(number)
                                                                                       : pointer_mode_t::never;
         desktop_.set_pointer_mode(this, pointer_mode_);
+        desktop_.state.request_notify(); // the pointer may rest, and he hears only of moves
         return true;
     case session_command_t::move_size_help:
         return true; // how windows are moved here is their manager's choice
@@ -130,6 +131,7 @@ void shared_screen_t::on_layout(const screen_layout_t& layout) {
 
 void shared_screen_t::tell_monitor() {
     input_.set_monitor(monitor());
+    desktop_.state.request_notify(); // he counts the pointer's place, and the monitors, from there
     owner_.on_monitor();
 }
 

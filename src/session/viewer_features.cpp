@@ -48,7 +48,7 @@ public:
                   [&session] { session.check_settings(); }) {}
 
     std::optional<bool> choice(permission_id_t permission) const override {
-        return permission == permission_id_t::lock_desk ? std::optional(always_.get() != 0 || lock_.get())
+        return permission == permission_id_t::lock_desk ? std::optional(always_.get() || lock_.get())
                                                         : std::nullopt;
     }
     void choose(permission_id_t permission, bool on) override {
@@ -58,7 +58,7 @@ public:
 
 private:
     peer_setting_t<bool> lock_;
-    setting_t<uint32_t> always_;
+    setting_t<bool> always_;
 };
 
 } // namespace

@@ -75,8 +75,8 @@ void viewer_login_t::refuse() {
 }
 
 void viewer_login_t::accept() {
-    if (std::exchange(tried_, {}) == login_kind_t::restart)
-        restart_tokens_.remove(host_); // the host has forgotten it, too
+    tried_.reset();
+    forget_restart_token(); // it has been used, or there is no need of it any more
 }
 
 void viewer_login_t::keep(const local::keep_token_t& token) {

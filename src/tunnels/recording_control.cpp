@@ -38,7 +38,7 @@ bool recording_control_t::can() const {
 bool recording_control_t::begins_by_itself() const {
     const bool is_refused = session_.side() == session_side_t::viewer &&
                             session_.peer_program().capabilities.has(capability_t::block_session_record);
-    return is_possible_.get() && has_screen() && begins_.get() != 0 && !is_refused;
+    return is_possible_.get() && has_screen() && begins_.get() && !is_refused;
 }
 
 bool recording_control_t::has_screen() const {

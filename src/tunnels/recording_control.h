@@ -40,7 +40,7 @@ private:
     bool is_in_ = false;                                   // the user. For the strand
 
     const setting_t<bool> is_possible_;
-    const setting_t<uint32_t> begins_;
+    const setting_t<bool> begins_;
 };
 
 } // namespace app

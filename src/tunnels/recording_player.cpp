@@ -91,6 +91,7 @@ private:
     // Only for the film's thread
     recording_reader_t reader_;
     std::optional<recording_reader_t::record_t> next_;
+    uint64_t read_ms_ = 0; // when the one before it was recorded, which the screen gets
     bool is_held_ = false;
 };
 
@@ -119,7 +120,6 @@ void recording_player_t::film_t::seek(uint64_t to_ms) {
     to_ms = std::min(to_ms, length_ms_);
     if (!aim_ms && std::max(now, to_ms) - std::min(now, to_ms) < near_ms)
         return;
-    is_rewinding |= to_ms < now;
     reached_ms_ = now;
     aim_ms = to_ms;
     has_news_.notify_one();
@@ -147,8 +147,9 @@ recording_player_t::film_t::step_t recording_player_t::film_t::next_step() {
     for (;;) {
         if (is_closed_)
             return {step_t::closes};
-        if (std::exchange(is_rewinding, false)) {
-            reached_ms_ = 0;
+        const bool is_behind = aim_ms && *aim_ms < read_ms_;
+        if (std::exchange(is_rewinding, false) || is_behind) {
+            reached_ms_ = read_ms_ = 0;
             return {step_t::rewinds, aim_ms.has_value()};
         }
         const uint64_t now = aim_ms.value_or(clock.now_ms());
@@ -210,6 +211,7 @@ records_t recording_player_t::film_t::read_until(uint64_t time_ms, bool with_sou
     size_t bytes = 0;
     for (; next_ && next_->head.time_ms <= time_ms && records.size() < most_records && bytes < most_bytes;
          next_ = reader_.next()) {
+        read_ms_ = next_->head.time_ms;
         if (next_->bytes.is_empty())
             continue;
         const uint8_t type = next_->bytes.data()[0];

@@ -14,7 +14,7 @@ namespace app {
 //   the file    > recording_reader_t    > this    > session_channel_t    > screen, sound
 //
 // To go ahead, all records up to there come at once, but for the sound; to go back, all from the first one
-// on. So decoding alone decides how long that takes.
+// on, unless none has come since. So decoding alone decides how long that takes.
 class recording_player_t final : public packet_sender_t {
 public:
     // All calls come where the records do.

@@ -770,6 +770,23 @@ TEST_F(files_of_a_session, are_those_of_this_folder_whatever_the_host_counts) {
     host->answer_instead({});
 }
 
+// Where it has drives, the folder above them has no path.
+TEST_F(files_of_a_session, are_looked_for_on_each_drive_of_another_system) {
+    host->answer_instead([&](const peer::file_request_t& request) {
+        host->say(peer::file_request_t(peer::file_request_t::op_t::opened, request.request));
+    });
+    std::atomic<bool> is_above_drives = false;
+    file_call_t call;
+    on_ui([&](files_t& files) {
+        call = files.there().open_place(file_place_t::parent, [&](io_result_t result, const string_t& path) {
+            is_above_drives = result == io_ok && path.is_empty();
+        });
+    });
+    EXPECT_TRUE(eventually([&] { return is_above_drives.load(); }));
+    on_ui([&](files_t&) { call = nullptr; });
+    host->answer_instead({});
+}
+
 TEST_F(files_of_a_session, are_followed_after_a_wrong_path) {
     std::atomic<bool> is_listed = false, is_added = false, is_lost = false;
     file_call_t call;

@@ -77,7 +77,8 @@ void remote_files_t::on_opened(uint32_t number, const std::weak_ptr<on_folder_t>
     }
     if (number == opened_) {
         is_opening_ = false;
-        folder_ = path.is_empty() ? folder_ : path;
+        if (result == io_ok || !path.is_empty()) // the drives of other systems lie in one without a path
+            folder_ = path;
     }
     if (wanted)
         (*wanted)(number == opened_ ? result : io_file_busy, folder_);

@@ -96,6 +96,7 @@ void callers_window_t::add_session(accept_session_t& session) {
     }
     show_titles();
     tabs_.select(*page);
+    page->come_forward();    // whoever writes to another caller doesn't go on in this one's chat
     content_.close_dialog(); // it would hide him, and its question was about the others
     window_.show_aside();
     window_.ask_for_attention();

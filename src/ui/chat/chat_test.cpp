@@ -161,6 +161,34 @@ TEST_F(chat_column, tells_who_of_several_has_written) {
     });
 }
 
+// One calls again, whose last words he hasn't read yet, while he writes to somebody else.
+TEST_F(chat_column, gets_no_words_that_are_for_another_caller) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto enter = [&](uint32_t id) {
+            auto viewer = host.connect();
+            viewer->ask(false, id);
+            viewer->enter();
+            EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+            return viewer;
+        };
+        constexpr uint32_t id = 123456789;
+        auto other = enter(id);
+        const auto first = enter(0);
+        desktop.wait_for("Disconnect");
+        say([&](const peer::chat_t& record) { other->send(record); }, "Hello?");
+        desktop.wait_for("\u25cf Alice");
+        other = nullptr;
+        EXPECT_TRUE(eventually([&] { return host.sessions() == 1; }));
+        bring_back(desktop);
+        other = enter(id);
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("\u25cf Alice"); })); // he is in front
+        desktop.type("My number is 1234\n");
+        sleep_ms(500);
+        for (const test_desktop_t::shown_t& shown : desktop.shown())
+            EXPECT_EQ(shown.text.find("1234"), std::string::npos) << shown.text;
+    });
+}
+
 // He sees the last of it, and can click meanwhile.
 TEST_F(chat_column, bears_a_flood) {
     use_windows([&](test_desktop_t& desktop) {

@@ -183,7 +183,7 @@ void file_panel_t::show_path() {
 // --- What is in it
 
 bool file_panel_t::shows_parent() const {
-    return settings_.read_bool("kl.files.enable_parent_folder").value_or(true);
+    return !folder_.is_empty() && settings_.read_bool("kl.files.enable_parent_folder").value_or(true);
 }
 
 void file_panel_t::clear_rows() {

@@ -253,6 +253,9 @@ bool connection_page_t::may_wake(result_t reason) const {
 }
 
 void connection_page_t::wake() {
+    // After an update, only a call finds the next service, and the newer program that it belongs to.
+    if (!application_.network())
+        return session_.retry();
     dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
         frame_.computers().addresses,
         typed_address_t(address_).text,

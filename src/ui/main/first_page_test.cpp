@@ -85,6 +85,21 @@ TEST_F(first_page, calls_the_computer_that_is_selected) {
     });
 }
 
+// An update has come while he was away: nobody answers the old program, whose window still tells of the call.
+TEST_F(first_page, calls_again_where_no_service_could_wake_the_computer) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& asleep = make_host();
+        test_windows().thread.send(
+            [&] { window().call(session_t::call_t{.address = "123456789", .password = {}}); });
+        ASSERT_TRUE(asleep.hears("call"));
+        asleep.tell(local::end_t(result_client_offline_wakeable));
+        desktop.wait_for("Power on");
+        test_other_host_t& next = make_host();
+        desktop.click("Power on");
+        EXPECT_TRUE(next.hears("call"));
+    });
+}
+
 // In a customised build.
 TEST_F(first_page, offers_no_password_without_a_page_for_it) {
     use_windows([&](test_desktop_t& desktop) {

@@ -27,10 +27,11 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
                                                 .add = [this] { show_add_form(actions_); },
                                                 .search =
                                                     [this] {
+                                                        is_leaving_search_ = false;
                                                         query_.text = bar_.search().text();
                                                         ask(100);
                                                     },
-                                                .leave = [this] { entries_.grab_focus(); },
+                                                .leave = {this, &address_book_page_t::leave_search},
                                                 .turn = {this, &address_book_page_t::turn_to},
                                             }),
       tags_({.chosen = [this] { ask(50); },
@@ -73,6 +74,7 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
     content_.add(grow(row({}, tags_, upright_rule(), grow(column({}, filters_, notice_area_, grow(list_))))));
     add(grow(dialogs_));
     dialogs_.on_close({this, &address_book_page_t::add_waiting});
+    bar_.search().on_focus([this](bool has_it) { is_leaving_search_ &= has_it; });
     port_.open();
     query_ = {.sort_key = query_.sort_key, .sort_order = query_.sort_order, .page_size = page_size()};
     shown_look_ = look_.get();
@@ -134,6 +136,8 @@ void address_book_page_t::show_entries(bool is_other_page) {
     if (is_other_page)
         entries_.go_to_start();
     show_place();
+    if (books_.has_answer() && std::exchange(is_leaving_search_, false))
+        entries_.grab_focus();
 }
 
 uint32_t address_book_page_t::count_pages() const {
@@ -229,6 +233,15 @@ void address_book_page_t::show_settings() {
     bar_.show_order(query_.sort_order == 1);
     titles_.set_visible(shown_look_ == rows);
     titles_.show_order(list_key_, is_list_descending_);
+}
+
+// Return calls the first one there. So it waits for the answer to what has just been typed.
+void address_book_page_t::leave_search() {
+    if (query_ != books_.query())
+        ask_now();
+    is_leaving_search_ = !books_.has_answer();
+    if (!is_leaving_search_)
+        entries_.grab_focus();
 }
 
 void address_book_page_t::set_order(uint32_t key, bool is_descending) {

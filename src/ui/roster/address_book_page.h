@@ -44,6 +44,7 @@ private:
     void ask(uint32_t delay_ms);
     void ask_now();
     void turn_to(uint32_t page);
+    void leave_search();
     void set_order(uint32_t key, bool is_descending);
     void reset_filters();
     void remove_tag(const string_t& tag);
@@ -61,6 +62,7 @@ private:
     bool is_list_descending_ = false;
     uint32_t shown_look_ = 0;
     uint64_t shown_book_ = 0;
+    bool is_leaving_search_ = false; // as soon as what it finds is there
 
     column_t content_;
     dialog_area_t dialogs_{grow(content_)};

@@ -122,6 +122,28 @@ TEST_F(address_book_page, calls_the_first_that_is_found) {
     });
 }
 
+// Somebody types and calls faster than the relay answers.
+TEST_F(address_book_page, calls_nobody_of_those_before_a_search) {
+    fill(25);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        desktop.click("Search");
+        test_windows().thread.send([&] { relay.is_silent = true; });
+        desktop.type("Anna 02");
+        desktop.press("Return");
+        desktop.press("Return");
+        test_windows().thread.send([&] {
+            relay.is_silent = false;
+            set_service(false);
+            set_service(true);
+        });
+        desktop.wait_for(row(25));
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return calls == "100000020 "; })) << calls;
+    });
+}
+
 // Beside another one, which comes first.
 TEST_F(address_book_page, moves_computers_into_a_new_book) {
     fill(1);
@@ -199,6 +221,26 @@ TEST_F(address_book_page, leaves_what_one_does_while_others_change_it) {
         desktop.press("Return");
         EXPECT_TRUE(eventually([&] { return names().find("Zoe") != std::string::npos; }));
         EXPECT_EQ(names().find("Anna 003"), std::string::npos);
+    });
+}
+
+// He has only looked at it.
+TEST_F(address_book_page, leaves_a_name_that_somebody_else_has_changed) {
+    fill(1);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1));
+        desktop.press("F2");
+        test_windows().thread.send([&] {
+            vorlix::roster_request_t request(vorlix::roster_request_kind_t::update_roster_item, book);
+            request.item = relay.account.books.first().items.first();
+            request.item.name = "Berta";
+            relay.change(request);
+        });
+        desktop.wait_for("Berta, 100000001, Offline");
+        desktop.press("Return");
+        sleep_ms(500); // it would have the old one again by now
+        EXPECT_EQ(names(), "Berta ");
     });
 }
 
@@ -285,6 +327,28 @@ TEST_F(address_book_page, forgets_what_has_moved_beside_a_refused_one) {
     });
 }
 
+// The first one is in the other book already.
+TEST_F(address_book_page, keeps_what_was_typed_beside_a_refused_one) {
+    fill(1);
+    relay.add(relay.add_book("Yard"), {test_item("Anna 001", 100000001)});
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Move to Address Book...");
+        desktop.wait_for("New Address:");
+        desktop.press("Tab"); // from the choice of a book
+        desktop.press("End");
+        desktop.type(";10.0.0.1");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
+                return shown.text.find("already exists") != std::string::npos;
+            });
+        }));
+        EXPECT_TRUE(desktop.shows("100000001;10.0.0.1"));
+    });
+}
+
 TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
     fill(3);
     open_page();
@@ -355,6 +419,17 @@ TEST_F(address_book_page, goes_on_telling_why_there_are_no_entries) {
                 return shown.text.find("has failed") != std::string::npos;
             });
         }));
+    });
+}
+
+TEST_F(address_book_page, offers_books_that_others_have_just_made) {
+    fill(1);
+    relay.names_new_books = true;
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        test_windows().thread.send([&] { relay.add_book("Yard"); });
+        EXPECT_TRUE(eventually([&] { return ask([&] { return computers().books.books().size(); }) == 2; }));
     });
 }
 

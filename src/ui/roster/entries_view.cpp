@@ -127,11 +127,13 @@ void entries_view_t::show(std::vector<shown_entry_t> entries, uint32_t look) {
 }
 
 void entries_view_t::refresh() {
-    std::erase_if(entries_, [edited = tiles_.edited()](const entry_row_t& row) {
-        return row.is_gone && row.key != edited;
-    });
+    const std::optional<row_key_t> edited = tiles_.edited();
+    std::erase_if(entries_, [&](const entry_row_t& row) { return row.is_gone && row.key != edited; });
     std::vector<row_key_t> keys;
-    const size_t most = most_lines_ == 0 ? entries_.size() : size_t{most_lines_} * tiles_.columns();
+    size_t most = most_lines_ == 0 ? entries_.size() : size_t{most_lines_} * tiles_.columns();
+    for (size_t i = most; edited && i < entries_.size(); ++i) // others may have come before it
+        if (entries_[i].key == edited)
+            most = i + 1;
     for (const entry_row_t& row : entries_) {
         if (keys.size() == most)
             break;
@@ -303,19 +305,14 @@ void entries_view_t::go_to_start() {
 void entries_view_t::edit(const roster_item_t& item, const std::optional<string_t>& text) {
     const auto row = std::ranges::find(entries_, key_of(item), &entry_row_t::key);
     const auto tile = static_cast<uint32_t>(row - entries_.begin());
-    if (tile >= tiles_.count())
-        return;
-    const row_key_t key = row->key;
-    if (text)
-        drafts_[key] = *text;
-    tiles_.edit(tile); // from here on, the text is in its field
-    if (text)
-        drafts_.erase(key);
+    if (tile < tiles_.count())
+        tiles_.edit(tile, text);
 }
 
 void entries_view_t::rename(uint32_t tile, const string_t& name) {
     const entry_row_t row = entries_[tile];
-    const bool is_new = name != this->name(tile);
+    // Who changes nothing keeps what others have made of it meanwhile.
+    const bool is_new = name != tiles_.name_before() && name != this->name(tile);
     refresh();
     if (is_new && place_ == entry_place_t::contacts)
         actions_.contacts.rename(row.shown.item, name);

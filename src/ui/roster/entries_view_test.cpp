@@ -104,6 +104,26 @@ TEST_F(entries_view, call_nobody_who_was_not_chosen) {
     });
 }
 
+// There is room for three, and another window calls somebody new.
+TEST_F(entries_view, keeps_a_name_half_typed_below_those_who_come) {
+    recent.limit_lines(3);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Berta, berta@kl, Offline");
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("Ro");
+        test_windows().thread.send([&] { contacts.note_call("eva@kl", 100000005); });
+        desktop.wait_for("eva@kl, Offline");
+        desktop.type("sa");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] {
+            string_t name;
+            test_windows().thread.send([&] { name = contacts.find("berta@kl")->name; });
+            return name == "Rosa";
+        }));
+    });
+}
+
 // Else "Remove selected items" there would mean the one that he has used last.
 TEST_F(entries_view, have_no_menu_between_them) {
     use_windows([&](test_desktop_t& desktop) {

@@ -154,9 +154,10 @@ private:
         books().move(
             moved, book_, while_there([this, added, done](const string_t& trouble, const auto& refused) {
                 if (trouble.is_empty() && !added.empty())
-                    books().add(book_, added, done);
-                else
-                    done(trouble, refused);
+                    return books().add(book_, added, done);
+                roster_items_t left = refused;
+                left.insert(left.end(), added.begin(), added.end()); // which haven't got there, either
+                done(trouble, left);
             }));
     }
 

@@ -43,7 +43,7 @@ typed_entries_t::typed_entries_t(const roster_items_t& given, const string_t& ad
     const std::vector<string_t> places = pieces(addresses);
     const std::vector<string_t> typed_names =
         places.size() > 1 ? pieces(names) : std::vector<string_t>{view_trim(names)};
-    const bool are_names_given = names == joined_names(given);
+    const bool are_names_given = !given.empty() && names == joined_names(given);
     std::vector<bool> is_used(given.size());
     const auto find_given = [&](size_t place) -> std::optional<size_t> {
         const auto fits = [&](size_t i) { return !is_used[i] && address_text(given[i]) == places[place]; };
@@ -74,12 +74,14 @@ typed_entries_t::typed_entries_t(const roster_items_t& given, const string_t& ad
                 return;
             }
             item = item_for(address);
+            item.name = places[place];
             if (places.size() == given.size() && !is_used[place]) { // this one has another address now
                 item.item_id = given[place].item_id;
+                item.name = given[place].name;
                 item.extra = given[place].extra;
             }
         }
-        if (!are_names_given || !origins[place])
+        if (!are_names_given)
             item.name = place < typed_names.size() ? typed_names[place] : places[place];
         items.push_back(std::move(item));
     }

@@ -57,6 +57,7 @@ TEST(typed_entries, keep_what_the_user_has_not_changed) {
          "A;B;C",
          "anna@kl(100000001)=A#1 100000002=B#2 123456789=C"}, // one is new
         {"100000002;anna@kl", "B;A", "100000002=B#2 anna@kl(100000001)=A#1"},
+        {"100000002;office@kl", names, "100000002=Berta#2 office@kl=office@kl"}, // who isn't Berta
     };
     for (const auto& [addresses, typed, expected] : cases)
         EXPECT_EQ(text(typed_entries_t(given, addresses, typed)), expected)

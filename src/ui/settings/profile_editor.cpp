@@ -86,7 +86,8 @@ void profile_editor_t::add_right(permission_id_t permission) {
 void profile_editor_t::show() {
     names_ = profiles_.list_names(profile_filter_t::existing);
     actions_.clear();
-    const bool can_name = place_.settings.read_uint32("kl.security.permission_profiles.can_create") != 0u;
+    const bool can_name =
+        place_.settings.read_bool("kl.security.permission_profiles.can_create").value_or(true);
     const auto offer = [this](bool is_there, const action_t& action) {
         if (is_there && !place_.is_locked)
             actions_.push_back(action);

@@ -571,6 +571,23 @@ TEST_F(settings, switch_a_second_factor_on_by_what_is_on_the_screen) {
     service_.set_service(nullptr);
 }
 
+// As after an update: the window becomes the new program only when its dialog has gone.
+TEST_F(settings, switch_a_second_factor_on_while_no_service_answers) {
+    show(security);
+    ASSERT_TRUE(access_password_set(*store, "secret"));
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Enable two-factor authentication");
+        desktop.wait_for("Verification code");
+        const authenticator_t phone(desktop);
+        desktop.type(phone.code(0));
+        for (int second = 0; second < 20 && !two_factor_is_enabled(*store); ++second) {
+            desktop.press("Return");
+            sleep_ms(1000);
+        }
+        EXPECT_TRUE(two_factor_is_enabled(*store));
+    });
+}
+
 TEST_F(settings, keep_profiles_apart_whatever_they_are_called) {
     show(security);
     use_windows([&](test_desktop_t& desktop) {

@@ -1,6 +1,7 @@
 #include "ui/settings/two_factor_dialog.h"
 
 #include "base/bytes/encodings.h"
+#include "base/system/clocks.h"
 #include "base/text/parse.h"
 #include "security/two_factor.h"
 #include "services/service_clock.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr uint32_t code_size = 6;
 constexpr uint32_t module_pixels = 4;
+constexpr uint32_t patience_ms = 5000; // it may have to ask the relay for the time
 
 // Under which the authenticator lists the key.
 string_t account_name(const config_store_t& settings) {
@@ -39,6 +41,7 @@ two_factor_dialog_t::two_factor_dialog_t(const settings_place_t& place,
       enable_(tr("kl.dlg.two_factor_auth_enable.enable"), {this, &two_factor_dialog_t::accept},
               filled(accept_green, {200, 30})),
       cancel_(tr("kl.dlg.cancel"), [this] { answer({}); }, {.size = {150, 30}}),
+      patience_([this] { check_code(wall_clock_us()); }),
       service_(place.application.service(), place.application.surroundings().ui) {
     const string_t key(text_of(base32_encode(key_)));
     shown_key_.set_text(in_groups(key));
@@ -81,16 +84,20 @@ void two_factor_dialog_t::on_typed() {
     ask_time();
 }
 
-// Logins go by the service's clock.
+// Logins go by the service's clock. There may be none: that of a newer program waits until this dialog has
+// gone, and the window with it.
 void two_factor_dialog_t::ask_time() {
+    patience_.stop();
     if (totp_code_of(code_.text()).length() != code_size)
         return;
     ipc::time_request_t request;
     request.number = changes_;
     service_.send(request);
+    patience_.start(patience_ms);
 }
 
 void two_factor_dialog_t::check_code(uint64_t time_us) {
+    patience_.stop();
     enable_.set_enabled(totp_codes(key_, time_us).contains(totp_code_of(code_.text())));
 }
 

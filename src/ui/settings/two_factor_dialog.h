@@ -3,6 +3,7 @@
 #include "ipc/service_port.h"
 #include "ui/settings/page.h"
 #include "ui/toolkit/entry.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -28,6 +29,7 @@ private:
     entry_t code_{{}, {this, &two_factor_dialog_t::accept}};
     button_t enable_;
     button_t cancel_;
+    ui_timer_t patience_; // with the service
     service_port_t service_;
 };
 

@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "base/system/clocks.h"
 #include "roster/wake_group.h"
 #include "ui/settings/test_settings.h"
@@ -11,7 +13,7 @@ public:
     explicit test_wake_service_t(config_store_t& settings) : settings_(settings) {}
 
     void send(const packet_t& record) override {
-        if (!record.is<ipc::change_wake_group_t>())
+        if (!record.is<ipc::change_wake_group_t>() || is_dying.exchange(false))
             return;
         const auto& change = static_cast<const ipc::change_wake_group_t&>(record);
         const auto answer = make_ref<ipc::wake_group_changed_t>();
@@ -31,7 +33,8 @@ public:
     void add_handler(record_handler_t handler) override { handlers_.add(std::move(handler)); }
     void remove_handler(uint8_t type) override { handlers_.remove(type); }
 
-    result_t result = result_success; // for the windows' thread
+    result_t result = result_success;   // for the windows' thread
+    std::atomic<bool> is_dying = false; // it gets one more change, and answers nothing
 
 private:
     config_store_t& settings_;
@@ -42,7 +45,7 @@ using wol_page = settings_test_t;
 
 TEST_F(wol_page, edits_the_computers_that_may_wake_this_one) {
     show(settings_number::wake_on_lan);
-    test_wake_service_t wake_service(*store);
+    test_wake_service_t wake_service(*store), next_service(*store);
     service_.set_service(&wake_service);
     store->write(layer_id_t::system, "kl.wol.group_sync", "5;6");
     const auto has = [&](const char* ids) {
@@ -94,6 +97,14 @@ TEST_F(wol_page, edits_the_computers_that_may_wake_this_one) {
         desktop.click("77");
         desktop.click("Remove the selected address");
         desktop.wait_for("The change has been refused.\nStatus: vorlix_client_limit");
+        wake_service.is_dying = true;
+        desktop.click("77");
+        desktop.click("Remove the selected address");
+        EXPECT_TRUE(eventually([&] { return !wake_service.is_dying; }));
+        service_.set_service(nullptr);
+        service_.set_service(&next_service);
+        desktop.wait_for("Kelvane is not connected to the server.\nPlease check your internet connection.");
+        desktop.wait_for("77");
     });
     test_windows().thread.send([&] { close(); });
     service_.set_service(nullptr);

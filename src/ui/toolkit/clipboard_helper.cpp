@@ -44,6 +44,10 @@ public:
                 is_allowed_ = bytes.data()[0] != 0;
                 return set_active(is_allowed_);
             }
+            if (kind == test_frame_t::end) {
+                session_feature_t& feature = *clipboard_;
+                return feature.on_stage(session_feature_t::stage_t::ended, result_success);
+            }
             byte_reader_be_t reader(bytes);
             if (const auto record = records_.read(reader))
                 handlers_.deliver(record);

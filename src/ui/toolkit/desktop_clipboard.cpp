@@ -265,8 +265,12 @@ void desktop_clipboard_t::put(const copied_t& copied) {
         notify({});
 }
 
+// Whoever sees this computer in two windows brings each copy by both, and goes on in one when he closes the
+// other.
 void desktop_clipboard_t::clear(const copied_t::id_t& id) {
-    if (held_ == id || (has_offer() && offered_.lock()->id == id))
+    const bool is_there = held_ == id || (has_offer() && offered_.lock()->id == id);
+    const auto has_brought = [&](const listener_t* session) { return session->has_brought(id); };
+    if (is_there && std::ranges::none_of(listeners_, has_brought))
         put(copied_t(copied_t::text, blob_alloc(0)));
 }
 

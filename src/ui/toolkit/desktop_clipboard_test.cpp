@@ -9,6 +9,7 @@
 #include <random>
 #include <thread>
 
+#include "base/system/clocks.h"
 #include "base/test_desktop.h"
 #include "ui/toolkit/test_clipboards.h"
 
@@ -131,6 +132,7 @@ public:
     }
 
     void take_files(place_t place) { queue(place, {place.second, test_frame_t::take, {}}, {}); }
+    void end_session(place_t place) { queue(place, {place.second, test_frame_t::end, {}}, {}); }
     std::string wake_ups(size_t number) const { // how often each of its threads has waited for something
         std::string counts;
         const auto tasks = "/proc/" + std::to_string(processes_[number].program->pid()) + "/task";
@@ -389,8 +391,11 @@ TEST_F(clipboards, of_two_viewers_meet_at_the_host_only) {
     processes.connect({carls_view, 0}, {backend, 1});
     expect_at(anna, bert, "hello");
     expect(carl, "hello");
+    const stopwatch_t time;
     anna.copy({"Anna's"});
     expect(bert, "Anna's");
+    if (time.elapsed() < 1'000'000) // later, it would be his own copy
+        bert.copy({"Anna's"});      // as a clipboard manager does
     processes.passed();
     expect(carl, "hello");
     carl.copy({"Carl's"});
@@ -413,6 +418,22 @@ TEST_F(clipboards, lose_at_the_host_what_the_viewer_has_brought) {
     processes.end(host.first);
     EXPECT_EQ(bert.paste(), "");
     expect(anna, "Anna's");
+}
+
+TEST_F(clipboards, keep_at_the_host_what_the_viewers_other_window_has_brought_too) {
+    const size_t one = processes.start(anna, {{"viewer", "bert"}});
+    const size_t other = processes.start(anna, {{"viewer", "bert"}});
+    const size_t backend = processes.start(bert, {{"host", "anna"}, {"host", "anna"}});
+    processes.connect({one, 0}, {backend, 0});
+    processes.connect({other, 0}, {backend, 1});
+    expect_at(bert, anna, "Anna's");
+    processes.passed(); // by both
+    for (uint8_t session = 0; session < 2; ++session) {
+        expect(bert, "Anna's");
+        processes.end_session({backend, session});
+        std::this_thread::sleep_for(milliseconds(500));
+    }
+    expect(bert, "");
 }
 
 TEST_F(clipboards, keep_at_the_host_what_is_his) {

@@ -18,6 +18,7 @@ struct test_frame_t {
         right,  // to use the clipboard: 1 or 0
         copy,   // this text, in a window of its own
         take,   // the files that are offered
+        end,    // of the session
     };
     uint8_t session;
     kind_t kind;

@@ -653,7 +653,7 @@ bool tile_view_t::on_key_press(GdkEventKey* event) {
 
 // A name that is being written.
 
-void tile_view_t::edit(uint32_t tile) {
+void tile_view_t::edit(uint32_t tile, const std::optional<string_t>& draft) {
     const std::weak_ptr<char> life = life_;
     const row_key_t key = tiles_.at(tile);
     select(tile);
@@ -661,7 +661,8 @@ void tile_view_t::edit(uint32_t tile) {
         return;
     edited_tile_ = key;
     entry_ = std::make_unique<entry_t>(entry_style_t{}, [this] { end_edit(true); });
-    entry_->set_text(source_.name(find(key, tile)));
+    name_before_ = source_.name(find(key, tile));
+    entry_->set_text(draft.value_or(name_before_));
     if (replace_input_)
         entry_->replace_input(replace_input_);
     gtk_fixed_put(GTK_FIXED(gtk()), take(*entry_).widget, 0, 0);

@@ -115,8 +115,9 @@ public:
     void select(uint32_t tile);                                           // and no other, and shows it
     void redraw_tile(uint32_t tile);                                      // alone
     void deselect(row_key_t key);
-    void go_to_start();       // where others have taken the place of all that was there
-    void edit(uint32_t tile); // its name
+    void go_to_start(); // where others have taken the place of all that was there
+    void edit(uint32_t tile, const std::optional<string_t>& draft = {}); // its name, or a draft of it
+    const string_t& name_before() const { return name_before_; }         // when that began
     std::optional<row_key_t> edited() const { return entry_ ? std::optional(edited_tile_) : std::nullopt; }
     std::optional<uint32_t> cursor_tile() const; // which a menu is for, if it's in this view
     // The one that was chosen has gone, and the next one has the cursor.
@@ -236,6 +237,7 @@ private:
     const std::shared_ptr<char> life_ = std::make_shared<char>(); // a handler may end it
 
     row_key_t edited_tile_ = 0;
+    string_t name_before_;
     std::unique_ptr<entry_t> entry_;
 
     callable_t<void()> width_changed_;
