@@ -79,10 +79,9 @@ public:
                 peer = {};
             }
         }
-        if (peer.is_empty())
-            choices_.on_change_();
-        else
+        if (!peer.is_empty())
             own_.set(peer, setting_type_t<T>::to_text(value));
+        choices_.on_change_(); // the store tells nothing where another window has chosen the same before
     }
     bool is_fixed() const { return common_ && common_->is_fixed(); }
     void set_for_now(T value) { // until the next choice, which may be remembered

@@ -332,7 +332,8 @@ TEST_F(viewer_session, leaves_another_window_of_the_same_computer_as_it_is) {
         const string_t computer =
             local::storage_name(session.peer_identity(), line ? line->fingerprint : string_t());
         ASSERT_FALSE(computer.is_empty());
-        peer_choices_t others_choices(settings, [] {}), next_choices(settings, [] {});
+        uint32_t changes = 0;
+        peer_choices_t others_choices(settings, [&] { ++changes; }), next_choices(settings, [] {});
         peer_settings_t other(others_choices), next(next_choices);
         others_choices.set_peer(computer);
         session.settings().view_mode.set(3);
@@ -343,6 +344,10 @@ TEST_F(viewer_session, leaves_another_window_of_the_same_computer_as_it_is) {
         EXPECT_EQ(session.settings().view_mode.get(), 3u);
         next_choices.set_peer(computer);
         EXPECT_EQ(next.view_mode.get(), 2u);
+        session.settings().view_mode.set(1);
+        changes = 0;
+        other.view_mode.set(1); // which is stored already
+        EXPECT_GT(changes, 0u);
     });
 }
 

@@ -394,8 +394,8 @@ TEST_F(clipboards, of_two_viewers_meet_at_the_host_only) {
     const stopwatch_t time;
     anna.copy({"Anna's"});
     expect(bert, "Anna's");
-    if (time.elapsed() < 1'000'000) // later, it would be his own copy
-        bert.copy({"Anna's"});      // as a clipboard manager does
+    if (time.elapsed() < 500'000) // later, it would be his own copy
+        bert.copy({"Anna's"});    // as a clipboard manager does
     processes.passed();
     expect(carl, "hello");
     carl.copy({"Carl's"});
@@ -426,10 +426,15 @@ TEST_F(clipboards, keep_at_the_host_what_the_viewers_other_window_has_brought_to
     const size_t backend = processes.start(bert, {{"host", "anna"}, {"host", "anna"}});
     processes.connect({one, 0}, {backend, 0});
     processes.connect({other, 0}, {backend, 1});
-    expect_at(bert, anna, "Anna's");
-    processes.passed(); // by both
+    expect_at(bert, anna, "hello");
+    std::string text = "Anna's";
+    EXPECT_TRUE(eventually([&] { // once both windows listen: each sends it, and has an answer
+        const uint32_t before = processes.passed();
+        anna.copy({text += "!"});
+        return processes.passed() - before >= 4u;
+    }));
     for (uint8_t session = 0; session < 2; ++session) {
-        expect(bert, "Anna's");
+        expect(bert, text);
         processes.end_session({backend, session});
         std::this_thread::sleep_for(milliseconds(500));
     }
