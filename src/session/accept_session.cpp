@@ -540,6 +540,13 @@ void accept_session_t::count(bool on) {
 }
 
 void accept_session_t::tell_permissions(const accept_status_t& now) {
+    // The service first: the viewer may use a right as soon as he hears of it.
+    if (!told_ || told_->permissions != now.permissions || told_->profile != now.profile) {
+        local::permissions_t record;
+        record.profile = now.profile;
+        record.states = now.permissions;
+        link_.send(record);
+    }
     for (const permission_id_t permission : all_permissions) {
         if (told_ && told_->permissions[permission] == now.permissions[permission])
             continue;
@@ -547,12 +554,6 @@ void accept_session_t::tell_permissions(const accept_status_t& now) {
         record.feature = right_of(permission).code;
         record.state = now.permissions[permission];
         peer_.send(record, record.channel());
-    }
-    if (!told_ || told_->permissions != now.permissions || told_->profile != now.profile) {
-        local::permissions_t record;
-        record.profile = now.profile;
-        record.states = now.permissions;
-        link_.send(record);
     }
     told_ = now;
 }
@@ -590,9 +591,11 @@ bool accept_session_t::close(result_t reason) {
 
 void accept_session_t::show(accept_window_t& window) {
     window.add_session(*this);
-    // The service waits for that: a backend may hang. It grants nothing: a password may let him in meanwhile.
-    if (status().state == state_t::asking)
-        link_.send(local::permissions_t());
+    if (status().state != state_t::asking)
+        return;
+    local::permissions_t asked; // the service waits for that: a backend may hang
+    asked.reason = local::permissions_t::reason_t::asked;
+    link_.send(asked);
 }
 
 void accept_session_t::tell_window() {

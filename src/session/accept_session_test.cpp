@@ -64,7 +64,7 @@ TEST_F(accept_session, begins_when_the_user_accepts) {
     EXPECT_EQ(host.status().state, state_t::asking);
     const auto asked = viewer->wait_for<local::permissions_t>();
     ASSERT_TRUE(asked) << "the service hears that he is asked";
-    EXPECT_FALSE(asked->profile.has(input)) << "nobody has granted anything";
+    EXPECT_EQ(asked->reason, local::permissions_t::reason_t::asked) << "nobody has granted anything";
     viewer->press(KC_A);
     host.decide([](accept_session_t& session) {
         session.set_permission(input, true);

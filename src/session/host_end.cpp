@@ -273,8 +273,10 @@ void host_end_t::admit(admission_t admission) {
 
 void host_end_t::on_permissions(const local::permissions_t& permissions) {
     question_.cancel();
-    if (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted)
-        return; // he is being asked
+    // A password may have let him in while the window was opening.
+    if (permissions.reason == local::permissions_t::reason_t::asked ||
+        (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted))
+        return;
     session_.rights().set_granted(permissions.profile, permissions.states, session_.process_here().user_id);
     if (!visitor_.is_asked)
         return;

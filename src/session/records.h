@@ -178,6 +178,7 @@ struct permissions_t : packet_class_t<permissions_t, 44, 0> {
     enum class reason_t : uint8_t {
         changed = 0,
         accepted = 1, // the user lets the viewer in, with this
+        asked = 2,    // he is being asked, and has granted nothing
         restored = 3, // the service, before local 13, to the backend that takes the place of a dead one
     };
 
