@@ -318,6 +318,7 @@ TEST_F(screen_stream, begins_anew_at_once) {
     EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
     EXPECT_LT(time.elapsed(), 3'000'000);
     sender.set_enabled(false);
+    EXPECT_TRUE(comes_to_rest(100)); // until then, the viewer tells the sender
 }
 
 TEST_F(screen_stream, wakes_no_thread_while_the_screen_stands_still) {

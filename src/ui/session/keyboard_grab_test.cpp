@@ -60,7 +60,7 @@ TEST_F(hotkeys, reach_the_other_computer) {
             XGrabKey(menu, key, AnyModifier, DefaultRootWindow(menu), True, GrabModeAsync, GrabModeAsync);
         }
         XSync(menu, False);
-        sleep_ms(1000); // the first of them counts: it would open the menu
+        sleep_ms(3000); // until it has taken them anew. The first key counts: it would open the menu
         for (const char* const key : {"66", "133"}) {
             desktop.press(key);
             EXPECT_TRUE(host.hears("-key 72"));
