@@ -91,10 +91,7 @@ private:
     void replace(string_array_t arguments) { // this program by one for that installation
         if (!window_->has_focus())
             arguments.push("--silent");
-        if (newer_program().is_empty())
-            start_again(installation_, arguments);
-        else
-            start_newer(installation_, arguments);
+        start_newer(installation_, arguments);
         end();
     }
     void on_network(const ref_ptr<ipc::network_state_t>& state) override {

@@ -85,6 +85,8 @@ link_end_t find_starting_service(installation_t& installation) {
 }
 
 bool has_newer_service(const installation_t& installation, bool is_system_wide) {
+    if (newer_program().is_empty())
+        return false;
     const string_t own_socket = service_socket_name();
     const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
         std::error_code gone;
@@ -93,7 +95,7 @@ bool has_newer_service(const installation_t& installation, bool is_system_wide) 
     std::error_code error;
     const std::filesystem::directory_iterator files(installation.service_folder(is_system_wide).c_str(),
                                                     error);
-    return !newer_program().is_empty() && std::ranges::any_of(files, is_newer_socket);
+    return std::ranges::any_of(files, is_newer_socket);
 }
 
 // The program has been installed for the whole computer, or its service was away for a moment when this

@@ -91,8 +91,11 @@ string_t newer_program() {
 }
 
 child_program_t start_newer(const installation_t& installation, const string_array_t& arguments) {
+    const string_t newer = newer_program();
+    if (newer.is_empty())
+        return start_again(installation, arguments);
     program_t program;
-    program.arguments = {newer_program()};
+    program.arguments = {newer};
     program.arguments.append_all(arguments);
     program.arguments.append_all(installation.arguments());
     program.is_new_session = true;

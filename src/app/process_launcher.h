@@ -38,6 +38,7 @@ child_program_t start_again(const installation_t& installation, const string_arr
                             program_t program = {});
 // What an update has put in the place of this program's file; "" for nothing.
 string_t newer_program();
+// Starts that, or without it this program anew.
 child_program_t start_newer(const installation_t& installation, const string_array_t& arguments);
 
 // Starts processes for the service, and waits for their ends. Root's service starts them for whoever sits at

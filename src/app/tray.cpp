@@ -110,9 +110,7 @@ int run_tray(const process_start_t& start, const role_t& role) {
         ui.run();
         finder.stop();
         lasting.set_service(nullptr);
-        if (is_outdated && newer_program().is_empty())
-            start_again(start.installation, {"--tray"});
-        else if (is_outdated)
+        if (is_outdated)
             start_newer(start.installation, {"--tray"});
         return 0;
     } catch (const exception_t& exception) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/files/directories.h"
-#include "base/text/parse.h"
 #include "config/custom_build.h"
 
 namespace base {
@@ -24,8 +23,7 @@ constexpr struct {
 };
 
 void apply_trace_level(const config_store_t& store) {
-    uint32_t level = 0;
-    if (string_parse_uint32(store.read_text("kl.trace.level"), level) && level != 0) {
+    if (const uint32_t level = store.read_uint32("kl.trace.level").value_or(0)) {
         log_write_l6(log_source, "trace level %u", level);
         log_set_threshold(level);
     }

@@ -353,9 +353,9 @@ array_t<address_entry_t> lines_t::own_addresses(const address_entry_t& outside) 
     array_t<address_entry_t> addresses;
     list_t<network_interface_t> interfaces;
     if (listen_port_ != 0 && network_interfaces_enumerate(interfaces)) {
-        // Each group of containers has one, behind that by which the others find this computer.
-        const ipv4_t own = own_network_address();
         size_t left_out = interfaces.count() > max_addresses ? interfaces.count() - max_addresses : 0;
+        // Each group of containers has one, behind that by which the others find this computer.
+        const ipv4_t own = left_out > 0 ? own_network_address() : ipv4_t();
         for (const network_interface_t& one : interfaces) {
             if (left_out > 0 && one.address != own)
                 --left_out;

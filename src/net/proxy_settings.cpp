@@ -29,10 +29,8 @@ protected_blob_t load_password(const config_store_t& store) {
 } // namespace
 
 void proxy_settings_t::load(const config_store_t& store) {
-    uint32_t mode = 0;
-    uint32_t type = 0;
-    string_parse_uint32(store.read_text("kl.vorlix.proxy.mode"), mode);
-    string_parse_uint32(store.read_text("kl.vorlix.proxy.type"), type);
+    const uint32_t mode = store.read_uint32("kl.vorlix.proxy.mode").value_or(0);
+    const uint32_t type = store.read_uint32("kl.vorlix.proxy.type").value_or(0);
 
     if (mode <= manual) { // else they stay as they are
         proxy = {};

@@ -78,8 +78,7 @@ bool udp_socket_t::join_group(const endpoint_t& group) {
             is_done = true;
         else
             log_write_l4(log_,
-                         "group option %i fails on interface %i (%i: %s)",
-                         MCAST_JOIN_GROUP,
+                         "can't join the group on interface %i (%i: %s)",
                          interface.index,
                          errno,
                          std::strerror(errno));

@@ -49,7 +49,7 @@ security_page_t::security_page_t(const settings_place_t& place)
     clear_tokens_.set_tooltip(tr("kl.cfg.sec.auto_logon.clear_token_tt"));
     clear_tokens_.set_enabled(!place.is_locked);
     show_timeout();
-    timeout_.replace_input([](const string_t& typed) { return string_t(utf8_plain(typed)); });
+    timeout_.replace_input(utf8_plain);
     timeout_.accept_only([](const string_t& text) {
         return text.view().find_first_not_of("0123456789") == char_view_t::npos;
     });

@@ -34,7 +34,7 @@ void written_list_t::show(const std::vector<string_t>& names) {
     if (list_.is_edited() || std::ranges::equal(names_, names, {}, &name_t::text))
         return; // what is half written stays; the end of it comes here again
     names_.clear();
-    show_names();
+    show_names(); // else the cursor would go to the last of the new ones
     for (const string_t& name : names)
         names_.push_back({++last_key_, name});
     show_names();

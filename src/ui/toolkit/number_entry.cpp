@@ -27,7 +27,7 @@ number_entry_t::number_entry_t(const number_style_t& style, callable_t<void()> c
     add(grow(entry_));
     set_value(style.least);
 
-    entry_.replace_input([](const string_t& typed) { return string_t(utf8_plain(typed)); });
+    entry_.replace_input(utf8_plain);
     entry_.accept_only([is_signed = style.least < 0](const string_t& text) {
         const char_view_t digits = text.view().substr(is_signed && text.view().starts_with('-') ? 1 : 0);
         return digits.size() <= 10 && digits.find_first_not_of("0123456789") == char_view_t::npos;

@@ -131,7 +131,7 @@ private:
         line.host.accept_only([](const string_t& typed) { return tunnel_host_is_valid(typed); });
         line.other_port.accept_only(is_port_or_nothing);
         for (entry_t* const entry : {&line.port, &line.host, &line.other_port}) {
-            entry->replace_input([](const string_t& typed) { return string_t(utf8_plain(typed)); });
+            entry->replace_input(utf8_plain);
             entry->on_change([this, &line] { store(line); });
         }
         return line;

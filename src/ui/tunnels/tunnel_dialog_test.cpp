@@ -6,7 +6,21 @@
 namespace app {
 namespace {
 
-using tunnel_windows = main_window_test_t;
+class tunnel_windows : public main_window_test_t {
+protected:
+    static void open_dialog(test_desktop_t& desktop) {
+        desktop.click("Actions");
+        desktop.click("Setup TCP tunneling");
+        desktop.wait_for("Tunnels for 10.0.0.2");
+    }
+    test_other_host_t& call_and_open_dialog(test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
+        wait_for_picture();
+        open_dialog(desktop);
+        return host;
+    }
+};
 
 // The key is the address that was typed: the host has neither ID nor alias.
 constexpr const char* forward_key = "kl.session.tcp_tunneling.fwd.local.10.0.0.2";
@@ -17,15 +31,7 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
             const auto value = settings.read(forward_key);
             return value ? std::string(value->text.view()) : "none";
         };
-        const auto open = [&] {
-            desktop.click("Actions");
-            desktop.click("Setup TCP tunneling");
-            desktop.wait_for("Tunnels for 10.0.0.2");
-        };
-        test_other_host_t& host = call();
-        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
-        wait_for_picture();
-        open();
+        call_and_open_dialog(desktop);
         desktop.click("localhost");
         desktop.press("shift+Tab");
         test_windows().thread.send([] { copy_text("８０"); }); // as a Japanese keyboard writes it
@@ -37,7 +43,7 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
         desktop.click("Save");
         EXPECT_TRUE(eventually([&] { return stored() == "8080@localhost:80,"; })) << stored();
 
-        open();
+        open_dialog(desktop);
         desktop.click("Run a custom script");
         desktop.wait_for("Run in terminal");
         desktop.type("psql -p 8080");
@@ -68,12 +74,7 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
 // What he has typed so far isn't lost because a cable was loose for a moment.
 TEST_F(tunnel_windows, stay_open_while_the_line_is_silent) {
     use_windows([&](test_desktop_t& desktop) {
-        test_other_host_t& host = call();
-        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
-        wait_for_picture();
-        desktop.click("Actions");
-        desktop.click("Setup TCP tunneling");
-        desktop.wait_for("Tunnels for 10.0.0.2");
+        test_other_host_t& host = call_and_open_dialog(desktop);
         host.tell(local::line_t(true));
         host.tell(local::line_t(false));
         host.tell(peer::notice_kind_t::switch_back);
@@ -86,12 +87,7 @@ TEST_F(tunnel_windows, stay_open_while_the_line_is_silent) {
 // News that he only has to read come after what he is writing.
 TEST_F(tunnel_windows, stay_open_when_a_notice_comes) {
     use_windows([&](test_desktop_t& desktop) {
-        test_other_host_t& host = call();
-        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::tcp_tunnel});
-        wait_for_picture();
-        desktop.click("Actions");
-        desktop.click("Setup TCP tunneling");
-        desktop.wait_for("Tunnels for 10.0.0.2");
+        test_other_host_t& host = call_and_open_dialog(desktop);
         local::tunnel_ports_t ports;
         ports.taken.push(8080);
         host.tell(ports);
