@@ -207,8 +207,7 @@ void run_two_monitors() {
     desktop.wait_for_window("left");
     write_file("/tmp/display", desktop.display());
     EXPECT_TRUE(eventually([] { return access("/tmp/is_seen", F_OK) == 0; }));
-    // The search fails where some window goes meanwhile.
-    desktop.run({"sh", "-c", "until xdotool search --name '^right$' windowactivate; do :; done"});
+    desktop.turn_to("right");
     pause();
 }
 

@@ -171,6 +171,8 @@ public:
     // The inner area of the visible window with this title, and the wait until there is one.
     std::optional<rect_t> find_window(const std::string& title) const;
     rect_t wait_for_window(const std::string& title) const;
+    // Brings it to the front, also if it is an icon, and gives it the keyboard.
+    void turn_to(const std::string& title) const;
     void resize_window(const std::string& title, extent_t size);
 
     // What the windows of GTK programs show, also of the test itself: each text with its place on the screen,
@@ -394,6 +396,13 @@ inline rect_t test_desktop_t::wait_for_window(const std::string& title) const {
     if (!eventually([&] { return (found = find_window(title)).has_value(); }))
         throw std::runtime_error("There is no window \"" + title + "\"");
     return *found;
+}
+
+inline void test_desktop_t::turn_to(const std::string& title) const {
+    // The search fails where some window goes meanwhile.
+    const char* const script =
+        "until xdotool search --name \"^$0\\$\" windowmap windowactivate --sync; do :; done";
+    run({"timeout", "60", "sh", "-c", script, title});
 }
 
 inline void test_desktop_t::resize_window(const std::string& title, extent_t size) {

@@ -52,7 +52,7 @@ TEST_F(host_windows, callers) {
         ask(*second, true, "a-rather-long-alias-of-a-computer@kl");
         desktop.wait_for("Accept");
         take_picture("another one, whom the relay knows");
-        desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowactivate"});
+        desktop.turn_to("Kelvane");
         desktop.press("alt+F4");
         desktop.wait_for("Close Sessions");
         take_picture("closing them all");

@@ -50,7 +50,7 @@ protected:
 
     // He has accepted somebody, which made it an icon.
     static void bring_back(test_desktop_t& desktop) {
-        desktop.run({"xdotool", "search", "--name", "^Kelvane$", "windowmap", "windowactivate"});
+        desktop.turn_to("Kelvane");
         desktop.wait_for("Disconnect");
     }
 

@@ -31,12 +31,9 @@ TEST_F(fragment_window, tells_how_each_tile_has_come) {
         desktop.click("Display settings");
         desktop.click(title);
         desktop.wait_for_window(title);
-        const auto turn_to_it = [&] {
-            desktop.run({"xdotool", "search", "--name", title, "windowactivate", "--sync"});
-        };
         show_new_picture(host);
         EXPECT_TRUE(eventually([&] { // all of it is new: the picture above, its colours below
-            turn_to_it();
+            desktop.turn_to(title);
             const rect_t place = desktop.wait_for_window(title);
             const int32_t x = place.left + place.width() / 2, quarter = place.height() / 4;
             return desktop.pixel({x, place.top + quarter}) == "#FF1900" &&
