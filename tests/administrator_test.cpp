@@ -1,11 +1,10 @@
-#include <X11/Xatom.h>
-#include <X11/Xlib.h>
 #include <gtest/gtest.h>
 
 #include "desktop/test_bus.h"
 #include "test_answer.h"
 #include "test_relay.h"
 #include "ui/settings/test_authenticator.h"
+#include "ui/test_x_settings.h"
 
 // Who may change the settings of the whole computer, where it is his screen, but not his computer.
 namespace app {
@@ -19,38 +18,7 @@ void set_hostile_x_settings(const std::string& display) {
     std::filesystem::create_directories(theme);
     write_file(theme + "/gtkrc",
                "style \"x\" { engine \"" WINDOW_TEXTS "\" {} } class \"GtkWidget\" style \"x\"\n");
-    const std::pair<std::string, std::string> settings[] = {{"Gtk/Modules", WINDOW_TEXTS},
-                                                            {"Net/ThemeName", "../../../tmp/theme"}};
-    std::string text(4, '\0');
-    const auto add_number = [&text](uint32_t value, size_t size) {
-        text.append(reinterpret_cast<const char*>(&value), size);
-    };
-    const auto add_text = [&](const std::string& value) {
-        text += value + std::string((4 - value.size() % 4) % 4, '\0');
-    };
-    add_number(1, 4);
-    add_number(std::size(settings), 4);
-    for (const auto& [name, value] : settings) {
-        add_number(1, 2); // a text
-        add_number(name.size(), 2);
-        add_text(name);
-        add_number(1, 4);
-        add_number(value.size(), 4);
-        add_text(value);
-    }
-    Display* const server = XOpenDisplay(display.c_str());
-    const Window window = XCreateSimpleWindow(server, DefaultRootWindow(server), 0, 0, 1, 1, 0, 0, 0);
-    const Atom property = XInternAtom(server, "_XSETTINGS_SETTINGS", False);
-    XChangeProperty(server,
-                    window,
-                    property,
-                    property,
-                    8,
-                    PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(text.data()),
-                    static_cast<int>(text.size()));
-    XSetSelectionOwner(server, XInternAtom(server, "_XSETTINGS_S0", False), window, CurrentTime);
-    XSync(server, False);
+    set_x_settings(display, {{"Gtk/Modules", WINDOW_TEXTS}, {"Net/ThemeName", "../../../tmp/theme"}});
     write_file("/tmp/has_x_settings", "");
     pause();
 }

@@ -23,16 +23,17 @@ constexpr uint32_t anna = test_machine_t::anna;
 constexpr int key_a = 38, key_b = 56; // as X counts them
 
 struct host_t {
-    host_t() {
+    explicit host_t(const std::string& path = std::getenv("PATH")) { // of its programs
         machine.connect_screen(desktop);
         machine.output("mkfifo -m 666 /tmp/orders; mkdir ~/.kelvane; "
                        "echo kl.security.interactive_access=0 >~/.kelvane/system.conf",
                        anna);
         std::string bus;
         EXPECT_TRUE(eventually([&] { return (bus = read_file(machine.file("/tmp/bus"))) != ""; }));
-        service.emplace(machine,
-                        HOST_PROGRAM,
-                        std::vector{"DISPLAY=" + desktop.display(), "DBUS_SYSTEM_BUS_ADDRESS=" + bus});
+        service.emplace(
+            machine,
+            HOST_PROGRAM,
+            std::vector{"DISPLAY=" + desktop.display(), "DBUS_SYSTEM_BUS_ADDRESS=" + bus, "PATH=" + path});
     }
     std::string notes() const { return read_file(machine.file("/tmp/host")); }
     // The user decides.
@@ -264,6 +265,21 @@ TEST_F(backend, gives_the_desktop_back_when_it_hangs) {
     take_all_and_hang();
     viewer.say("switch");
     EXPECT_TRUE(eventually([&] { return host.is_free() && !host.has_backend(); })) << host.notes();
+}
+
+// As on a busy computer: the tool that keeps the screen saver away has a shell start it.
+TEST_F(backend, is_left_alone_while_a_program_starts_slowly) {
+    const host_t host("/tmp/slow:" + std::string(std::getenv("PATH")));
+    host.machine.output("mkdir /tmp/slow; cd /tmp/slow; printf '#!/bin/sh\nsleep 20; exec /bin/sh \"$@\"\n' "
+                        ">sh; chmod 755 . sh");
+    const test_desktop_t own_desktop;
+    const viewer_t viewer(host, "10.0.0", own_desktop);
+    viewer.want(block_input);
+    ASSERT_TRUE(eventually([&] { return !host.has_keyboard(); })) << host.notes();
+    const auto running = [&] { return host.machine.output("pgrep -o -f -- '[-]-backend'"); };
+    const std::string before = running();
+    sleep_ms(13000); // one that hangs is killed by then
+    EXPECT_EQ(running(), before);
 }
 
 TEST_F(backend, is_replaced_when_it_dies_before_its_first_word) {

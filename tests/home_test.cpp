@@ -43,6 +43,14 @@ TEST_F(machines_test_t, leads_back_to_whom_one_has_called) {
     leave();
 }
 
+// As over a remote shell, or by cron.
+TEST_F(machines_test_t, finds_its_users_screen_where_nothing_names_it) {
+    person_t person;
+    person.open_paper(); // a program that knows it
+    const child_process_t window = person.start({"env", "-u", "DISPLAY", PROGRAM});
+    person.desktop.wait_for("Remote Device");
+}
+
 // What one window changes, the others of that user show at once, and leave him what he does there: in each he
 // has written half an address, and selected a computer. WINDOWS=6 opens more.
 TEST_F(machines_test_t, shows_the_same_in_all_windows) {

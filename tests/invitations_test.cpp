@@ -24,8 +24,8 @@ protected:
                 EXPECT_EQ(chown(made.c_str(), ordinary_user_id, ordinary_user_id), 0);
             }
             write_file(own + "/user/system.conf",
-                       relay.settings() +
-                           "kl.security.interactive_access=2\nkl.features.trace.connection=1\n");
+                       relay.settings() + "kl.security.interactive_access=2\nkl.features.trace.connection=1\n"
+                                          "kl.ui.abook_on_startup=1\n"); // not in front of a session
             EXPECT_EQ(chown((own + "/user/system.conf").c_str(), ordinary_user_id, ordinary_user_id), 0);
         }
     }

@@ -117,7 +117,9 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
          .command = "(echo '#!/bin/sh'; echo 'case $1 in --service) sleep 1000;; --get-status) printf "
                     "offline; esac') >relay/files/next",
          .is_tried_again = true},
-        {"hangs", "(echo '#!/bin/sh'; echo 'test $1 = --version || sleep 1000') >relay/files/next"},
+        {.what = "is late, or hangs",
+         .command = "(echo '#!/bin/sh'; echo 'test $1 = --version || sleep 1000') >relay/files/next",
+         .is_tried_again = true},
     };
     network.start_service({"TRIAL_MS=8000"});
     for (const auto& [what, command, build, key, is_tried_again] : offers) {

@@ -81,6 +81,14 @@ TEST_F(service, starts_anew_wherever_its_first_start_was_cut_off) {
     }
 }
 
+// Also behind a program that ignores how others end: what it starts does so, too.
+TEST_F(service, is_given_up_at_once_where_it_can_not_start) {
+    EXPECT_EQ(machine().output("timeout 40 env --ignore-signal=CHLD " TEST_PROGRAM
+                               " --user-path /proc/none </dev/null 2>/dev/null; printf $?",
+                               test_machine_t::anna),
+              "1");
+}
+
 TEST_F(service, belongs_to_its_installation) {
     const test_machine_t other;
     const std::set<std::string> all = {
@@ -112,6 +120,25 @@ TEST_F(service, tells_systemd_when_it_answers) {
     EXPECT_GT(recv(systemd.fd(), message, sizeof(message) - 1, 0), 0);
     EXPECT_STREQ(message, "READY=1");
     EXPECT_EQ(machine().output("echo secret | " PROGRAM " --set-password"), "");
+}
+
+// The one before has lost its power while it was online, and the disk is slow.
+TEST_F(service, tells_its_own_state_from_the_start) {
+    const std::vector<std::string> command = {PROGRAM, "--service"};
+    {
+        const child_process_t killed = machine().start({.arguments = command});
+        ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+    }
+    machine().output("echo kl.vorlix.relay.state=2 >>/etc/kelvane/system.conf");
+    const child_process_t slow =
+        machine().start({.arguments = {"flock", "/etc/kelvane/system.conf.lock", "sleep", "3"}});
+    const child_process_t common = machine().start({.arguments = command});
+    std::string state;
+    EXPECT_TRUE(base::eventually([&] {
+        state = machine().output(PROGRAM " --get-status");
+        return state != "SERVICE_NOT_RUNNING";
+    }));
+    EXPECT_EQ(state, "offline");
 }
 
 TEST_F(service, passes_on_changed_settings) {
@@ -184,6 +211,10 @@ TEST_F(service, answers_to_scripts) {
     EXPECT_EQ(machine().output(PROGRAM " --set-password <&- 2>/dev/null; printf $?"), "45");
     constexpr uint32_t homeless = 4001; // such as a monitor's
     EXPECT_EQ(machine().output("HOME=/nonexistent " PROGRAM " --get-status", homeless), "offline");
+    // As in a unit of systemd's with ProtectHome=.
+    EXPECT_EQ(machine().output("rm -r /root/.kelvane; unshare -m sh -c 'mount -o remount,bind,ro /root && "
+                               "echo third | " PROGRAM " --set-password' 2>/dev/null; printf $?"),
+              "0");
 }
 
 // Root's service starts them as the user at the screen, with that desktop's environment.
@@ -193,14 +224,15 @@ TEST_F(service, has_one_backend_for_each_screen) {
                                                      .user_id = test_machine_t::anna});
     machine().output("cp " TEST_PROGRAM " /tmp/program");
     const child_process_t program =
-        machine().start({.arguments = {"/tmp/program", "--service"}, .environment = {"TRY_BACKENDS=1"}});
+        machine().start({.arguments = {"/tmp/program", "--service", "--user-path", "/tmp/own"},
+                         .environment = {"TRY_BACKENDS=1"}});
     const auto notes = [&](const char* name) { return base::read_file(machine().file(name)); };
     ASSERT_TRUE(base::eventually([&] { return !notes("/tmp/backends").empty(); }));
     machine().output("rm /tmp/program; cp /bin/false /tmp/program"); // an update
     ASSERT_TRUE(base::eventually([&] { return !notes("/tmp/sessions").empty(); }));
     EXPECT_EQ(notes("/tmp/sessions"), "a new backend\n");
     EXPECT_EQ(notes("/tmp/backends"), "1001 /home/anna :5 /x\n1001 /home/anna :5 /x\n");
-    EXPECT_TRUE(base::eventually([&] { return notes("/tmp/unblocked") == "1001 7 9\n"; }))
+    EXPECT_TRUE(base::eventually([&] { return notes("/tmp/unblocked") == "1001 7 9 /tmp/own\n"; }))
         << notes("/tmp/unblocked");
 }
 

@@ -208,6 +208,22 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
     EXPECT_TRUE(viewer.leads(host));
 }
 
+// He has only tried the program, and she installs it on his computer while she helps him.
+TEST_F(sharing, switches_sides_also_where_the_computer_has_got_a_service) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    const child_process_t common = host.machine.start({.arguments = {PROGRAM, "--service"}});
+    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-status") == "offline"; }));
+    viewer.choose("Actions", "Switch sides");
+    viewer.desktop.click("OK");
+    host.wait_until_in();
+}
+
 TEST_F(sharing, works_through_a_relay) {
     relayed_pair_t pair;
     auto& [relay, server, viewer, host] = pair;
@@ -236,6 +252,37 @@ TEST_F(sharing, works_through_a_relay) {
     host.desktop.click("Accept"); // on the same page
     EXPECT_FALSE(host.desktop.shows("Close"));
     viewer.wait_until_in();
+}
+
+// Where the host's settings lie. With them the program notes what he allows whom.
+TEST_F(sharing, waits_for_no_disk) {
+    relayed_pair_t pair;
+    person_t& viewer = pair.viewer;
+    person_t& host = pair.host;
+    viewer.open_window();
+    host.open_window();
+    const std::string address = host.own_address();
+    viewer.own_address();
+    const std::string lock = "/home/anna/.kelvane/user.conf.lock";
+    const child_process_t disk =
+        host.machine.start({.arguments = {"flock", "-F", lock, "sleep", "1000"}, .user_id = anna});
+    ASSERT_TRUE(eventually(
+        [&] { return host.machine.output("flock -n " + lock + " true || echo hangs", anna) == "hangs\n"; }));
+
+    viewer.call(address);
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    const auto backend = [&] { return host.machine.output("pgrep -o -f -- '[-]-backend'"); };
+    const std::string before = backend();
+    host.turn_to_callers();
+    host.desktop.click("Disconnect");
+    viewer.desktop.wait_for("The session was closed by the remote user.");
+    viewer.desktop.click("OK");
+    viewer.desktop.wait_for("Remote Device");
+    viewer.desktop.click("Connect");
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    EXPECT_EQ(backend(), before); // one that hangs is killed, and another one asks
 }
 
 } // namespace

@@ -138,7 +138,8 @@ int note_unblocked(const process_start_t& start, const role_t& /*role*/) {
     string_t devices;
     for (const int32_t device : start.arguments.unblock_numbers)
         devices += string_format(" %i", device);
-    note("/tmp/unblocked", string_format("%u", getuid()) + devices);
+    note("/tmp/unblocked",
+         string_format("%u", getuid()) + devices + " " + start.installation.given_folders().user);
     return 0;
 }
 

@@ -167,9 +167,15 @@ public:
         double loss = 0;           // the part of all packets that has to be sent again
         uint32_t bytes_per_ms = 0; // that it carries each way, behind a router that keeps 100 ms of them
     };
-    slow_line_t(uint16_t port, const char* address, quality_t quality)
-        : quality_(quality),
-          thread_([this, port, address = std::string(address)] { accept(port, address); }) {}
+    slow_line_t(uint16_t port, const char* address, quality_t quality) : quality_(quality) {
+        const int on = 1;
+        setsockopt(listener_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+        limit_buffer(listener_);
+        const sockaddr_in here = address_of("127.0.0.1", port);
+        EXPECT_EQ(bind(listener_.fd(), reinterpret_cast<const sockaddr*>(&here), sizeof(here)), 0);
+        EXPECT_EQ(listen(listener_.fd(), 8), 0); // from now on, it can be called
+        thread_ = std::thread([this, there = address_of(address, 7070)] { accept(there); });
+    }
     ~slow_line_t() {
         ends_ = true;
         thread_.join();
@@ -197,19 +203,13 @@ private:
             setsockopt(socket.fd(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes));
     }
 
-    void accept(uint16_t port, const std::string& address) {
-        const fd_handle_t listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    void accept(const sockaddr_in& there) {
         const int on = 1;
-        setsockopt(listener.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
-        limit_buffer(listener);
-        const sockaddr_in here = address_of("127.0.0.1", port), there = address_of(address.c_str(), 7070);
-        EXPECT_EQ(bind(listener.fd(), reinterpret_cast<const sockaddr*>(&here), sizeof(here)), 0);
-        EXPECT_EQ(listen(listener.fd(), 8), 0);
         while (!ends_) {
-            if (!is_readable(listener.fd()))
+            if (!is_readable(listener_.fd()))
                 continue;
             const auto near =
-                std::make_shared<fd_handle_t>(::accept4(listener.fd(), nullptr, nullptr, SOCK_CLOEXEC));
+                std::make_shared<fd_handle_t>(::accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC));
             const auto far = std::make_shared<fd_handle_t>(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
             limit_buffer(*far);
             for (const auto& end : {near, far})
@@ -268,6 +268,7 @@ private:
     }
 
     const quality_t quality_;
+    const fd_handle_t listener_{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     std::atomic<bool> ends_ = false;
     std::vector<std::thread> pumps_; // only for the thread, until it has ended
     std::thread thread_;

@@ -135,15 +135,22 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
             {"sh", "-c", "xdotool search --classname '^" + std::string(title) + "$' || true"});
     };
     const std::string taken = icon();
-    person.desktop.run({"xdotool", "search", "--classname", "^" + std::string(title) + "$", "windowclose"});
+    person.desktop.search({"--classname", "^" + std::string(title) + "$", "windowclose"});
     EXPECT_TRUE(eventually([&] {
         const std::string found = icon();
         return !found.empty() && found != taken;
     }));
-    person.desktop.click(title);
-    EXPECT_TRUE(eventually([&] { return windows(person) == "1\n"; }));
-    person.desktop.click(title, 3);
-    person.desktop.wait_for("Quit");
+    const auto click_icon = [&](int button, const std::function<bool()>& has_worked) {
+        EXPECT_TRUE(eventually([&] { // the panel may still move it, since it has just come
+            person.desktop.click(title, button);
+            for (int wait = 0; wait < 100 && !has_worked(); ++wait)
+                sleep_ms(100);
+            return has_worked();
+        }));
+    };
+    const auto has_menu = [&] { return person.desktop.shows("Quit"); };
+    click_icon(1, [&] { return windows(person) == "1\n"; });
+    click_icon(3, has_menu);
     person.desktop.press("Down"); // "New Session", which stands in the window, too
     person.desktop.press("Return");
     EXPECT_TRUE(eventually([&] { return windows(person) == "2\n"; }));
@@ -152,7 +159,7 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     // Somebody kills it. It comes back until its user has quit it.
     person.send("KILL", "--tray");
     EXPECT_TRUE(eventually([&] { return !has_icon(); }));
-    person.desktop.click(title, 3);
+    click_icon(3, has_menu);
     person.desktop.click("Quit");
     EXPECT_TRUE(eventually([&] { return !person.has("--tray"); }));
     sleep_ms(3000);
@@ -189,6 +196,17 @@ TEST_F(tray, belongs_to_who_is_at_the_screen) {
     person.desktop.click("Quit");
     EXPECT_TRUE(eventually([&] { return !person.has("--tray"); }));
     EXPECT_EQ(person.machine.output(PROGRAM " --get-id"), "0");
+
+    // Nor does it come back when he has locked his desktop by a login screen.
+    for (const char* const is_active : {"false", "true"}) {
+        person.machine.output("gdbus call --address " + bus +
+                              " -d org.freedesktop.login1 -o /org/freedesktop/login1/session/_1"
+                              " -m org.freedesktop.DBus.Mock.UpdateProperties org.freedesktop.login1.Session"
+                              " \"{'Active': <" +
+                              is_active + ">}\" >/dev/null");
+        sleep_ms(3000);
+    }
+    EXPECT_FALSE(person.has("--tray"));
 
     // It goes with the service, and comes with the next one.
     service.reset();

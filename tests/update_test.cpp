@@ -69,6 +69,21 @@ TEST_F(update, of_a_users_own_program_reaches_an_open_window) {
     EXPECT_NE(version(person, folder), old);
 }
 
+// Most can't hold sockets: there, a file stands for each service.
+TEST_F(update, of_a_program_with_settings_on_a_memory_stick_reaches_an_open_window) {
+    person_t person;
+    install(person, PROGRAM);
+    person.machine.output("cp -r ~/.kelvane /tmp/stick", test_machine_t::anna);
+    const child_process_t window = person.start({"/tmp/kelvane", "--user-path", "/tmp/stick"});
+    expect_next_call(person);
+    person.desktop.click("Cancel");
+
+    person.open_paper();
+    install(person, NEWER_PROGRAM);
+    person.machine.output("echo kelvane-1-socket >/tmp/stick/100.0.0", test_machine_t::anna);
+    wait_for_new_window(person);
+}
+
 // Who has tried the program, and then installs it, has the first window still open.
 TEST_F(update, to_a_service_of_the_computer_reaches_an_open_window) {
     person_t person;
@@ -80,6 +95,37 @@ TEST_F(update, to_a_service_of_the_computer_reaches_an_open_window) {
     EXPECT_EQ(window.wait(), 0);
     wait_for_new_window(person);
     EXPECT_TRUE(eventually([&] { return !person.has("--local-service"); })); // it would go on taking calls
+}
+
+// What he types next would reach somebody else's computer.
+TEST_F(update, to_a_service_of_the_computer_waits_for_the_rest_of_an_address) {
+    person_t person;
+    const child_process_t window = person.start({PROGRAM});
+    person.desktop.wait_for("Remote Device");
+    person.turn_to("Kelvane");
+    person.desktop.type("127.0.0");
+    EXPECT_TRUE(person.has("--local-service"));
+    const child_process_t common = person.machine.start({.arguments = {PROGRAM, "--service"}});
+    sleep_ms(15000); // an open window looks for it every ten seconds
+    person.desktop.type(".1:9");
+    person.desktop.press("Return");
+    person.desktop.wait_for("Retry");
+    EXPECT_TRUE(person.desktop.shows("127.0.0.1:9"));
+}
+
+// Somebody has helped him before that, and he hasn't read yet that she has gone.
+TEST_F(update, to_a_service_of_the_computer_ends_the_old_window_of_callers) {
+    person_t viewer, host;
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+    viewer.close_window();
+    EXPECT_TRUE(eventually([&] { return host.is_asked_to_look(); }));
+    const child_process_t common = host.machine.start({.arguments = {PROGRAM, "--service"}});
+    EXPECT_TRUE(eventually([&] { return !host.has("--local-service"); }));
 }
 
 } // namespace

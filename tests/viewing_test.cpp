@@ -93,6 +93,26 @@ TEST_F(viewing, is_seen_after_switching_sides) {
     }));
 }
 
+// He hangs up before the window has opened there.
+TEST_F(viewing, leaves_no_window_when_he_goes_while_sides_are_switched) {
+    pair_t pair;
+    const auto look = [](test_frontend_t& frontend) {
+        test_view_t view;
+        auto session = frontend.call(view, {.address = "10.0.0.2", .password = password});
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
+        frontend.on_ui([&] { session->switch_sides(); });
+        EXPECT_TRUE(eventually([] { return pair_t::is_done(); }));
+        frontend.end(session);
+    };
+    pair.view(look, [&] {
+        EXPECT_TRUE(eventually([&] { // it has come, and is held up
+            return pair.host.machine.output("pkill -STOP -f -- '[-]-accept' && echo held") != "";
+        }));
+    });
+    pair.host.machine.output("pkill -CONT -f -- '[-]-accept'");
+    EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-accept'") == ""; }));
+}
+
 TEST_F(viewing, asks_for_the_code_where_there_is_a_key) {
     pair_t pair;
     const blob_t key = two_factor_key_generate();

@@ -190,6 +190,7 @@ TEST_F(main_window, opens_once_where_all_settings_lie_in_one_folder) {
 TEST_F(main_window, finds_the_service_again) {
     const child_process_t program = start("own");
     shown_address();
+    wait_for_keys(program);
     const string_t folder = installation("own").given_folders().user;
     desktop.run({"pkill", "-KILL", "-f", std::string("local-service --user-path ") + folder.c_str()});
     call("127.0.0.1:9");

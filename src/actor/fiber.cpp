@@ -261,13 +261,8 @@ ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry) {
 }
 
 ref_ptr<msg_t> fiber_receive(on_quit_t on_quit) {
-    fiber_t& self = calling_fiber();
-    ref_ptr<msg_t> message = self.receive(false);
-    if (!msg_cast<quit_msg_t>(*message))
-        return message;
-    if (self.quit_throws_ && !std::uncaught_exceptions())
-        throw quit_exception_t();
-    return on_quit == on_quit_t::give_message ? message : nullptr;
+    ref_ptr<msg_t> message = calling_fiber().receive(false);
+    return on_quit == on_quit_t::give_message || !msg_cast<quit_msg_t>(*message) ? message : nullptr;
 }
 
 fiber_quit_guard_t::~fiber_quit_guard_t() {

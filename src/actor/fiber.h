@@ -77,9 +77,6 @@ public:
     // reach.
     void quit();
     void quit_children();
-    // From now on, fiber_receive() raises a quit_exception_t when the fiber is to end. No other wait does, as
-    // it may stand in a destructor.
-    void set_quit_throws() { quit_throws_ = true; }
     void watch(); // the calling fiber gets a quit_info_msg_t when this one ends, or now if it has
 
     bool has_messages() const { return !queue_.empty(); }
@@ -127,9 +124,8 @@ private:
     bool is_ready_ = false;   // stands in the scheduler's list of fibers to run
     bool is_joining_ = false; // messages don't wake it
     bool is_ending_ = false;  // somebody has called quit()
-    bool quit_throws_ = false;
-    uint32_t quits_ = 0; // how often it was told to end
-    size_t turn_ = 0;    // how many messages it may take before others run
+    uint32_t quits_ = 0;      // how often it was told to end
+    size_t turn_ = 0;         // how many messages it may take before others run
 };
 
 // The fiber that runs on this thread, and its scheduler; null outside of fibers.

@@ -147,22 +147,18 @@ TEST(fiber, can_be_ended_from_outside_of_all_fibers) {
     });
 }
 
-TEST(fiber, is_unwound_by_an_exception_where_it_asked_for_that_or_ignores_the_quit) {
-    for (const bool asks : {true, false}) {
-        bool is_gone = false;
-        run_in_fiber([&] {
-            const auto worker = fiber_spawn([&] {
-                const witness_t witness{is_gone};
-                if (asks)
-                    calling_fiber().set_quit_throws();
-                for (;;)
-                    fiber_receive();
-            });
-            fiber_sleep(1);
-            worker->quit();
-            EXPECT_TRUE(is_gone);
+TEST(fiber, is_unwound_by_an_exception_where_it_ignores_the_quit) {
+    bool is_gone = false;
+    run_in_fiber([&] {
+        const auto worker = fiber_spawn([&] {
+            const witness_t witness{is_gone};
+            for (;;)
+                fiber_receive();
         });
-    }
+        fiber_sleep(1);
+        worker->quit();
+        EXPECT_TRUE(is_gone);
+    });
 }
 
 TEST(fiber, tells_its_watchers_once) {
@@ -256,18 +252,16 @@ TEST(fiber, tells_those_who_begin_to_watch_while_its_children_end) {
     });
 }
 
-TEST(fiber, may_wait_in_a_destructor_when_a_quit_raises_an_exception) {
+TEST(fiber, hears_of_its_end_again_behind_a_destructor_that_has_waited) {
     bool has_gone_on = false, has_ended = false;
     run_in_fiber([&] {
         const auto worker = fiber_spawn([&] {
             const witness_t witness{has_ended};
-            calling_fiber().set_quit_throws();
             {
                 const at_end_t waits([] { EXPECT_FALSE(fiber_sleep(100000)); });
             }
             has_gone_on = true;
-            fiber_receive();
-            ADD_FAILURE();
+            EXPECT_FALSE(fiber_receive());
         });
         fiber_sleep(1);
         worker->quit();

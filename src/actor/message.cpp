@@ -14,8 +14,4 @@ uint32_t msg_t::type_id() {
     return id;
 }
 
-const char* msg_type_name(const ref_ptr<msg_t>& message) {
-    return message ? message->type_name() : "[null]";
-}
-
 } // namespace fiber

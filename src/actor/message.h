@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <iterator>
 #include <utility>
 
 #include "base/containers/ref_ptr.h"
@@ -24,14 +23,12 @@ struct msg_t : ref_object_t {
     static uint32_t type_id(); // a number for each class, good for this process only
     virtual const char* type_name() const { return "[unknown]"; }
     virtual bool is_a(uint32_t id) const { return id == type_id(); } // of this class, or derived from it
-    virtual const void* member(uint32_t /*index*/) const { return nullptr; }
 };
 
 // What can send notices: a port, a timer, a fiber. Receivers tell their objects apart by it.
 class sender_t {};
 
 uint32_t msg_type_id_next();
-const char* msg_type_name(const ref_ptr<msg_t>& message); // for the log
 
 template <class Message>
 const Message* msg_cast(const msg_t& message) { // null when it is something else
@@ -63,16 +60,10 @@ const Notice* msg_cast(const msg_t& message, const sender_t& sender) {
         }                                                                                                    \
         const char* type_name() const override { return #name; }                                             \
         bool is_a(uint32_t id_) const override { return id_ == type_id() || base::is_a(id_); }               \
-        const void* member(uint32_t index_) const override {                                                 \
-            const void* const members_[] = {                                                                 \
-                FIBER_EACH(FIBER_ADDRESS, FIBER_NOTHING, FIBER_STRIP all) nullptr};                          \
-            return index_ < std::size(members_) ? members_[index_] : nullptr;                                \
-        }                                                                                                    \
     }
 #define FIBER_MEMBER(type, name) type const name;
 #define FIBER_PARAMETER(type, name) type name##_
 #define FIBER_INITIALIZER(type, name) name(std::move(name##_))
-#define FIBER_ADDRESS(type, name) &name,
 #define FIBER_COMMA() ,
 #define FIBER_NOTHING()
 #define FIBER_STRIP(...) __VA_ARGS__

@@ -6,7 +6,6 @@
 #include <thread>
 #include <vector>
 
-#include "actor/fiber.h"
 #include "base/text/string.h"
 
 namespace fiber {
@@ -30,15 +29,7 @@ TEST(message, tells_what_it_is_and_what_it_holds) {
     EXPECT_TRUE(packet->is_a(msg_t::type_id()));
     EXPECT_FALSE(packet->is_a(0));
 
-    EXPECT_EQ(*static_cast<const sender_t* const*>(packet->member(0)), &stream);
-    EXPECT_EQ(*static_cast<const string_t*>(packet->member(1)), "abc");
-    EXPECT_FALSE(packet->member(2));
-    EXPECT_EQ(*static_cast<const int*>(plain_msg_t(7, "x").member(0)), 7);
-    EXPECT_FALSE(quit_msg_t().member(0));
-
-    EXPECT_STREQ(msg_type_name(packet), "packet_msg_t");
-    EXPECT_STREQ(msg_type_name(make_ref<msg_t>()), "[unknown]");
-    EXPECT_STREQ(msg_type_name(nullptr), "[null]");
+    EXPECT_STREQ(packet->type_name(), "packet_msg_t");
 }
 
 TEST(message, is_told_from_others_of_the_same_template) {

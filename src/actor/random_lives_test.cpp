@@ -104,8 +104,6 @@ public:
 
 private:
     void live() {
-        if (random_() % 4 == 0)
-            calling_fiber().set_quit_throws();
         timer_t timer;
         for (uint32_t i = random_() % 20; i > 0; --i) {
             timer.start(random_() % 3);

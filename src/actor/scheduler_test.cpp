@@ -89,7 +89,6 @@ TEST(scheduler, unwinds_the_fibers_that_do_not_end) {
             const witness_t witness{ends, 'b'};
             for (;;) { // one bad record must not end it, but this must
                 try {
-                    calling_fiber().set_quit_throws();
                     fiber_wait_for<number_msg_t>(100000);
                 } catch (const exception_t&) {
                     if (!fiber_sleep(100000))

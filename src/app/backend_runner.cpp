@@ -17,8 +17,8 @@ constexpr uint64_t first_session_us = 30'000'000; // whoever had this process st
 
 backend_runner_t::backend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
                                    callable_t<void()> on_unused, bool may_be_dark)
-    : ui_thread_(ui), on_unused_(std::move(on_unused)), ui_(ui), control_(pool_.executor()),
-      patience_([this] {
+    : installation_(start.installation), ui_thread_(ui), on_unused_(std::move(on_unused)), ui_(ui),
+      control_(pool_.executor()), patience_([this] {
           ui_.post({this, &backend_runner_t::end_if_unused});
       }),
       next_sign_({this, &backend_runner_t::give_sign}) {
@@ -68,6 +68,8 @@ bool backend_runner_t::start(accept_window_t* window) {
     window_ = window;
     if (!service_->start())
         return false;
+    disk_.start("disk"); // only now: what has changed before the greeting counts for the first session
+    store_.save_on(disk_);
     desktop_->x11.watch_add(end_signal(), {this, [this] {
                                                desktop_->x11.watch_remove(end_signal(), this);
                                                ui_.post({this, &backend_runner_t::end_sessions});
@@ -83,9 +85,25 @@ bool backend_runner_t::start(accept_window_t* window) {
     return true;
 }
 
-// Through all the threads that the local user needs to get his desktop back.
+// Through the threads that the local user needs to get his desktop back. The control thread isn't one of
+// them: it may wait for a disk, or for a program that starts slowly.
 void backend_runner_t::give_sign() {
-    ui_.post([this] { control_.post([this] { desktop_->repeat_taken(); }); });
+    ui_.post([this] {
+        desktop_->repeat_taken();
+        control_.post({this, &backend_runner_t::look_for_common});
+    });
+}
+
+// The program has been installed for the whole computer since then. A window that only tells who has gone
+// would keep the user's own service, which would go on taking calls.
+void backend_runner_t::look_for_common() {
+    if (installation_.is_system_wide || is_outdated_ || !has_better_service(installation_))
+        return;
+    is_outdated_ = true;
+    ui_.post([this] {
+        if (window_ && window_->has_pages()) // else the first session is still to come
+            end_if_unused();
+    });
 }
 
 void backend_runner_t::accept_links() {
@@ -130,7 +148,7 @@ void backend_runner_t::end_sessions() {
 
 void backend_runner_t::end_if_unused() {
     accept_links(); // one may just have come
-    if (sessions_.empty() && (is_ending_ || !window_ || !window_->has_pages()))
+    if (sessions_.empty() && (is_ending_ || is_outdated_ || !window_ || !window_->has_pages()))
         on_unused_();
 }
 

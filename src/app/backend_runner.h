@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -7,6 +8,7 @@
 #include "app/roles.h"
 #include "app/screen_claim.h"
 #include "app/service_client.h"
+#include "base/threads/msg_loop.h"
 #include "base/threads/msg_port.h"
 #include "session/accept_session.h"
 
@@ -42,11 +44,14 @@ private:
     void accept_links();
     void end_if_replaced();
     void give_sign();
+    void look_for_common(); // while its service is the user's own
     void on_session_end(accept_session_t& session);
 
     const log_source_t log_{"backend"};
+    const installation_t& installation_;
     dispatcher_t& ui_thread_;
     const callable_t<void()> on_unused_;
+    msg_loop_t disk_; // saves the settings
     config_store_t store_;
     worker_pool_t pool_;
     std::unique_ptr<service_client_t> service_;
@@ -57,7 +62,8 @@ private:
     std::vector<std::unique_ptr<accept_session_t>> sessions_;
     bool is_ending_ = false;
     bool is_service_gone_ = false;
-    bool has_lost_screen_ = false; // to a newer backend
+    bool has_lost_screen_ = false;          // to a newer backend
+    std::atomic<bool> is_outdated_ = false; // there is a better service by now
     msg_port_t ui_;
     msg_port_t control_;
     posix_timer_t patience_;

@@ -63,6 +63,7 @@ void backends_t::clean_up_after(backend_t& backend) {
     string_array_t arguments = {option_of(mode::unblock_input)};
     for (const uint32_t device : backend.blocked_devices)
         arguments.push(string_format("%u", device));
+    arguments.push("--"); // ends the numbers, and is gone: the installation comes behind it
     backend = {.screen = backend.screen, .state = backend_t::state_t::is_cleaned_up_after};
     fiber::fiber_spawn([this, &backend, arguments] { // nobody removes it before it has a process
         backend.process = launcher_.start(backend.screen, arguments);
@@ -122,7 +123,11 @@ ref_ptr<ipc_port_t> backends_t::open_window(const login_session_t& screen, bool 
     string_array_t arguments = {option_of(mode::accept)};
     if (!is_asked_for)
         arguments.push("--silent");
-    return open_link(launcher_.start(screen, arguments), deadline);
+    const process_handle_t window = launcher_.start(screen, arguments);
+    auto link = open_link(window, deadline);
+    if (!link && launcher_.is_alive(window)) // its session is over, and it would stay empty
+        window.terminate();
+    return link;
 }
 
 ref_ptr<ipc_port_t> backends_t::open_link(process_handle_t process, fiber::deadline_t deadline) {

@@ -82,7 +82,8 @@ private:
         unused_.stop();
         window_->when_free([this] {
             constexpr uint32_t pause_ms = 1000;
-            if (window_->has_dialog()) // it would be lost, and what he writes on goes to the new window
+            // What he has written would be lost, and the rest would go to the new window.
+            if (window_->has_dialog() || window_->has_half_address())
                 unused_.start(pause_ms);
             else
                 replace({});
@@ -197,7 +198,8 @@ int run_frontend(const process_start_t& start, const role_t& role) {
         if (role.mode == mode::settings || start.arguments.show_settings)
             made->show_settings(start.arguments.settings_type);
         else if (role.mode == mode::frontend && start.arguments.connect_address.is_empty() &&
-                 start.arguments.play_file.is_empty() && !start.arguments.silent) // else nobody has opened it
+                 start.arguments.play_file.is_empty() && !start.arguments.accept_invitation &&
+                 !start.arguments.silent) // else nobody has opened it
             made->greet();
         ui.run();
         return 0;

@@ -1,6 +1,7 @@
 #include "app/frontend_runner.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "app/machine_description.h"
 #include "app/process_launcher.h"
@@ -12,10 +13,13 @@ namespace app {
 
 frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t& role, dispatcher_t& ui,
                                      service_listener_t& listener)
-    : installation_(start.installation), ui_thread_(ui), listener_(listener), ui_(ui), finding_(finder_),
-      workers_(pool_.workers()) {
-    find_running_service(
-        installation_); // it tells whose settings count; without one it will be the user's own
+    : installation_(start.installation), ui_thread_(ui), listener_(listener),
+      takes_over_(role.mode == mode::accept), ui_(ui), finding_(finder_), workers_(pool_.workers()) {
+    // It tells whose settings count; without one it will be the user's own.
+    if (takes_over_)
+        find_starting_service(installation_);
+    else
+        find_running_service(installation_);
     has_system_settings_ = installation_.is_system_wide;
     if (!installation_.load_settings(role.mode, role.settings, store_))
         throw construct_exception_t("The settings can't be used.");
@@ -94,7 +98,9 @@ void frontend_runner_t::find(bool is_called) {
     finder_.clear_periodic();
     lasting_.set_service(nullptr);
     service_.reset();
-    link_end_t end = has_system_settings_ ? wait_for_service(is_called) : link_end_t();
+    link_end_t end = std::exchange(takes_over_, false) ? find_starting_service(installation_) : link_end_t();
+    if (!end.is_valid() && has_system_settings_)
+        end = wait_for_service(is_called);
     if (!end.is_valid() && !newer_program().is_empty())
         return tell([=](service_listener_t& listener) { listener.on_other_installation(is_called); });
     if (!end.is_valid() && !has_system_settings_)

@@ -58,8 +58,7 @@ public:
 
     lasting_sender_t& service() { return lasting_; } // outlives each of them
 
-    // For the thread of the windows. No account where that feature is off.
-    account_t* user_account_feature() { return account_->is_on() ? &*account_ : nullptr; }
+    // For the thread of the windows.
     invitations_t& invitations() { return *invitations_; }
 
 private:
@@ -79,6 +78,7 @@ private:
     msg_loop_t disk_; // saves the settings
     config_store_t store_;
     bool has_system_settings_ = false;
+    bool takes_over_; // a session, of the service that has started this process
     std::stop_source ending_;
     x_dispatcher_t x11_;
     worker_pool_t pool_;
@@ -88,7 +88,7 @@ private:
     std::optional<identity_reporter_t> identity_;
     std::unique_ptr<service_client_t> service_; // only for "service", as the next one
     uint32_t pause_ms_ = 0;                     // before it is looked for again
-    std::optional<account_t> account_;
+    std::optional<account_t> account_;          // keeps him signed in at each new service
     std::optional<invitations_t> invitations_;
     msg_port_t ui_;
     msg_port_t finding_;

@@ -58,8 +58,10 @@ bool installation_t::load_settings(process_mode_t mode, config_setup_t setup, co
     if (!is_system_wide && getuid() == 0 &&
         folders.user.is_empty()) // else root would take those at the screen
         folders.user = own_dir(home_dir());
-    // Whoever only asks needs no folder, as a backend does without: a monitor's user often has no home.
-    if (!app_paths_init(setup.written.is_empty() ? mode::backend : mode, is_system_wide, folders))
+    // Who changes nothing of the user's own needs no folder for that, as a backend does without: a monitor's
+    // user often has no home, and root's is closed to many a unit of systemd.
+    const bool has_own = mode == mode::service || setup.written.contains(layer_id_t::user);
+    if (!app_paths_init(has_own ? mode : mode::backend, is_system_wide, folders))
         return false;
     setup.is_system_wide = is_system_wide;
     try {
@@ -88,9 +90,11 @@ bool has_newer_service(const installation_t& installation, bool is_system_wide) 
     if (newer_program().is_empty())
         return false;
     const string_t own_socket = service_socket_name();
+    // By its name: on a memory stick it is a plain file, among the settings.
     const auto is_newer_socket = [&](const std::filesystem::directory_entry& file) {
-        std::error_code gone;
-        return file.is_socket(gone) && own_socket != file.path().filename().c_str();
+        const std::string name = file.path().filename();
+        const bool is_socket = name[0] >= '0' && name[0] <= '9' && !name.ends_with(".lock");
+        return is_socket && own_socket != name.c_str();
     };
     std::error_code error;
     const std::filesystem::directory_iterator files(installation.service_folder(is_system_wide).c_str(),

@@ -65,13 +65,12 @@ std::optional<login_session_t> find_screen() {
     return active_login_session();
 }
 
-// Whoever gives a locked out user his devices back comes over another line, and needs all that this user's
-// programs have, such as the key to the display. A window of root's must not get that: it would stand where
-// others can use it.
-void choose_display(const role_t& role, const login_session_t& screen) {
-    environment_t theirs{{"DISPLAY", screen.display}};
-    if (role.mode == mode::unblock_input)
-        theirs = login_session_environment(screen);
+// Whoever comes over another line, as a remote shell or cron, needs all that his programs at the screen have:
+// the login manager may not know the display, and there is a key to it. A window of root's must not get that:
+// it would stand where others can use it.
+void choose_display(const login_session_t& screen) {
+    const environment_t theirs =
+        getuid() == 0 ? environment_t{{"DISPLAY", screen.display}} : login_session_environment(screen);
     for (const auto& [name, value] : theirs) {
         if (!value.is_empty())
             setenv(name.c_str(), value.c_str(), 1);
@@ -84,6 +83,7 @@ int unblock_as_user(const login_session_t& screen, const process_start_t& start)
     string_array_t arguments = {option_of(mode::unblock_input)};
     for (const int32_t device : start.arguments.unblock_numbers)
         arguments.push(string_format("%i", device));
+    arguments.push("--"); // ends the numbers, and is gone: the installation comes behind it
     const auto program = program_with(login_session_environment(screen), screen.user_id);
     child_program_t child =
         program ? start_again(start.installation, arguments, *program) : child_program_t();
@@ -143,18 +143,22 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     log_set_role(role->label);
     log_separator();
     log_write_l6("main",
-                 "%s, build %u, settings prefix %s",
+                 "%s, build %u (%s), settings prefix %s, custom client \"%S\"",
                  release_label,
                  program_version().build,
-                 product_config_prefix());
+                 program_version().revision,
+                 product_config_prefix(),
+                 custom_client_id());
+    log_write_l6("main", "%S", os_description(os_kernel_release | os_kernel_version | os_machine));
 
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGCHLD, SIG_DFL); // ignored, as a parent may hand it on, no end of a program would be told
     pixel_kernels_init();
     const process_start_t start{*arguments, installation};
     if (const auto screen = role->needs_display ? find_screen() : std::nullopt) {
         if (role->mode == mode::unblock_input && getuid() == 0)
             return unblock_as_user(*screen, start);
-        choose_display(*role, *screen);
+        choose_display(*screen);
     }
     return role->run(start, *role);
 }

@@ -39,7 +39,7 @@ string_array_t command(const string_t& program, process_mode_t mode, const insta
     return arguments;
 }
 
-enum class trial_t { works, fails, finds_no_relay };
+enum class trial_t { works, fails, finds_no_relay, is_late };
 
 // Only the new program itself can talk to its service.
 trial_t try_program(const string_t& program, const installation_t& installation) {
@@ -48,7 +48,7 @@ trial_t try_program(const string_t& program, const installation_t& installation)
     const uint64_t end = monotonic_ms() + update_trial_ms;
     int status = 0;
     bool has_ended = !trial.is_set();
-    trial_t result = trial_t::fails;
+    trial_t result = trial_t::is_late;
     while (!has_ended && result != trial_t::works && monotonic_ms() < end && !is_to_end()) {
         sleep_ms(step_ms);
         const auto answer =
@@ -98,17 +98,19 @@ int finish_update(const process_start_t& start, const role_t& role, const progra
         log_write_l4(log(),
                      "build %u %s, and the one before goes on",
                      update.build,
-                     trial == trial_t::finds_no_relay ? "finds no relay" : "doesn't work here");
+                     trial == trial_t::finds_no_relay ? "finds no relay"
+                     : trial == trial_t::is_late      ? "doesn't answer in time"
+                                                      : "doesn't work here");
     {
         config_store_t settings;
         if (start.installation.load_settings(role.mode, role.settings, settings)) {
             using enum updater_t::state_t;
+            const bool may_work_later = trial == trial_t::finds_no_relay || trial == trial_t::is_late;
             settings.write(
                 layer_id_t::system, "kl.vorlix.last_auto_update", string_format("%u", update.build));
-            settings.write(
-                layer_id_t::system,
-                "kl.vorlix.last_auto_update_offline",
-                string_format("%u", trial == trial_t::finds_no_relay ? wall_clock_us() / 1'000'000 : 0));
+            settings.write(layer_id_t::system,
+                           "kl.vorlix.last_auto_update_offline",
+                           string_format("%u", may_work_later ? wall_clock_us() / 1'000'000 : 0));
             settings.write(layer_id_t::system,
                            "kl.vorlix.update_state",
                            string_format("%u", static_cast<uint32_t>(is_good ? up_to_date : failed)));

@@ -11,7 +11,7 @@ namespace app {
 //
 //   next-version ── works ──> KELVANE, and the old one is previous-version
 //               └── doesn't within a minute ──> KELVANE stays, and that build isn't tried again; or a day
-//                                               later, where it has only found no relay
+//                                               later, where it has only found no relay, or was late
 //
 // Whatever happens on the way, there is a whole program in its place. Returns where none can be started.
 inline uint32_t update_trial_ms = 45000; // windows wait for a minute. Tests have less time

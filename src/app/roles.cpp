@@ -12,7 +12,7 @@ const role_t roles[] = {
     {mode::frontend, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::accept, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
     {mode::settings, "frontend", {.written = {user}, .only_read = {system}}, true, run_frontend},
-    {mode::admin_settings, "admin", {.written = {system, service}}, true, run_admin_settings},
+    {mode::admin_settings, "global_settings", {.written = {system, service}}, true, run_admin_settings},
     {mode::message_window, "messages", {.written = {user}, .only_read = {system}}, true, run_message_window},
     {mode::tray, "tray", {.written = {user}, .only_read = {system}}, true, run_tray},
     {mode::backend, "backend", {.written = {user}, .only_read = {system}}, true, run_backend},

@@ -93,6 +93,10 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     if (!installation.is_system_wide) // only now: the settings would be those of whoever is at the screen
         follow_login_sessions(bus);
     two_factor_key_migrate(settings);
+    // That of a service that was killed: whoever asks as soon as this one answers is told what the file says.
+    constexpr const char* relay_state = "kl.vorlix.relay.state";
+    if (settings.read_uint32(relay_state) != 0u)
+        settings.write(layer_id_t::system, relay_state, "0");
     settings.save_on(disk);
     if (!socket.open())
         return 1;

@@ -148,7 +148,8 @@ inline uint16_t free_port() {
 
 // --- A session whose viewer has rules
 
-inline void allow(test_process_t& backend, bool on, local::permissions_t::reason_t reason) {
+inline permission_map_t<peer::feature_state_t> tell_service(test_process_t& backend, bool on,
+                                                            local::permissions_t::reason_t reason) {
     local::permissions_t permissions;
     permissions.reason = reason;
     for (const permission_id_t permission : {permission_id_t::tcp_tunnel, permission_id_t::vpn}) {
@@ -156,10 +157,15 @@ inline void allow(test_process_t& backend, bool on, local::permissions_t::reason
         permissions.states[permission].set_enabled(true);
     }
     backend.send(permissions);
+    return permissions.states;
+}
+
+inline void allow(test_process_t& backend, bool on, local::permissions_t::reason_t reason) {
+    const auto states = tell_service(backend, on, reason);
     for (const permission_id_t permission : {permission_id_t::tcp_tunnel, permission_id_t::vpn}) {
         peer::permission_t told;
         told.feature = right_of(permission).code;
-        told.state = permissions.states[permission];
+        told.state = states[permission];
         byte_fifo_t bytes;
         byte_writer_be_t writer(bytes);
         prot_write_typed(told, writer);
@@ -186,7 +192,7 @@ inline void admit(test_process_t& backend, bool has_right = true) {
 
 struct tunnel_viewer_t {
     explicit tunnel_viewer_t(const vorlix::endpoint_t& host) {
-        service.feature_makers.insert(service.feature_makers.end(), {port_forwarding, vpn});
+        service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn});
         frontend = service.call(host);
         frontend->port().records().set<local::tunnel_ports_t>();
         frontend->port().records().set<local::vpn_news_t>();
@@ -207,7 +213,7 @@ struct tunnel_viewer_t {
 };
 
 struct tunnel_host_t {
-    tunnel_host_t() { service.feature_makers.insert(service.feature_makers.end(), {port_forwarding, vpn}); }
+    tunnel_host_t() { service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn}); }
     test_service_t service;
 };
 
@@ -239,7 +245,7 @@ struct played_end_t {
 struct played_host_t : played_end_t {
     ~played_host_t() { line = nullptr; }
     played_host_t() {
-        viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding, vpn});
+        viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding(), vpn});
         host.node.take_calls();
         frontend = viewer.call(host.address());
         frontend->port().records().set<local::tunnel_ports_t>();

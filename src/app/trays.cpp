@@ -117,11 +117,9 @@ bool trays_t::look() {
     }
     if (at_screen) {
         wanted.try_emplace(*at_screen);
-        if (screen != screen_)
+        if (std::exchange(last_login_, screen->number) != screen->number) // else he has only locked it
             unwanted_.erase(*at_screen);
     }
-    screen_ = screen;
-    std::erase_if(unwanted_, [&](const desktop_t& desktop) { return !wanted.contains(desktop); });
     std::erase_if(started_, [&](const auto& tray) { return !backends_.launcher().is_alive(tray.second); });
 
     bool is_done = !has_user || at_screen; // who has just logged in has no desktop yet

@@ -52,8 +52,8 @@ private:
     backends_t& backends_;
     std::map<int32_t, process_t> here_; // trays, and those that want one
     std::map<desktop_t, process_handle_t> started_;
-    std::set<desktop_t> unwanted_; // their users have quit the icon
-    std::optional<login_session_t> screen_;
+    std::set<desktop_t> unwanted_;       // their users have quit the icon
+    std::optional<uint32_t> last_login_; // the number of the login session that a user had at the screen last
     std::atomic<bool> is_asked_ = false;
     const ref_ptr<fiber::fiber_t> fiber_;
     std::optional<login_session_observer_t> observer_;

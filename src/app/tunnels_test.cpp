@@ -249,9 +249,41 @@ TEST(tunnels, go_on_once_their_user_has_agreed_again) {
     });
 }
 
+// Beside the screen he opens that computer's files, in another window, to which the same rules belong.
+TEST(tunnels, serve_two_windows_of_one_viewer) {
+    run_in_fiber([] {
+        two_computers_t computers;
+        const uint16_t port = free_port();
+        computers.set_rules({rule(port, 80)});
+        ASSERT_TRUE(computers.ports());
+
+        test_service_t& host = computers.tunnel_host_t::service;
+        const test_process_ptr_t files = computers.tunnel_viewer_t::service.call(host.address());
+        files->port().records().set<local::tunnel_ports_t>();
+        const test_process_ptr_t backend = host.next_process();
+        ASSERT_TRUE(backend);
+        admit(*backend);
+        EXPECT_TRUE(files->receive<local::session_start_t>());
+        local::tunnel_rules_t rules;
+        rules.config.forward.push(rule(port, 80));
+        files->send(rules);
+        auto ports = files->receive<local::tunnel_ports_t>();
+        ASSERT_TRUE(ports);
+        EXPECT_TRUE(ports->taken.is_empty()) << "nothing is amiss";
+        EXPECT_EQ(ports->shared, array_t<uint16_t>({port}));
+
+        computers.frontend->send(local::end_t(tramix_user_close));
+        ports = files->receive<local::tunnel_ports_t>();
+        ASSERT_TRUE(ports);
+        EXPECT_EQ(ports->listening, array_t<uint16_t>({port}));
+    });
+}
+
 TEST(tunnels, share_no_port_and_open_none_of_root) {
     const char* const set_first = "&& echo 2000 >/proc/sys/net/ipv4/ip_unprivileged_port_start";
     vorlix::run_in_network("127.0.0.1", set_first, [] {
+        const scratch_dir_t folder;
+        log_set_file_path(folder / "log");
         run_in_fiber([] {
             const two_computers_t computers;
             auto program = std::make_unique<plain_socket_t>();
@@ -267,6 +299,9 @@ TEST(tunnels, share_no_port_and_open_none_of_root) {
             ASSERT_TRUE(ports);
             EXPECT_EQ(ports->listening, array_t<uint16_t>({taken, free}));
         });
+        const std::string log = read_file(folder / "log"), refusal = "port 1999: ";
+        EXPECT_NE(log.find(refusal), log.npos);
+        EXPECT_EQ(log.find(refusal), log.rfind(refusal)) << "each second it is tried again";
     });
 }
 
@@ -312,6 +347,39 @@ TEST(tunnels, serve_a_host_that_knows_one_end_only) {
         program.join();
         EXPECT_TRUE(is_asked && is_clean);
         EXPECT_TRUE(got == answer);
+    });
+}
+
+// As a browser leaves a page that never ends. Its server waits until somebody tells it.
+TEST(tunnels, tell_that_a_program_has_gone_which_had_said_all) {
+    run_in_fiber([] {
+        played_host_t host;
+        peer::tunnel_credit_t counts;
+        counts.bytes = tunnel_connection_t::window;
+        host.tell(counts);
+        tunnel_config_t rules;
+        rules.forward.push(rule(free_port(), 80));
+        host.set_rules(rules);
+        host.acknowledge();
+        ASSERT_TRUE(host.frontend->receive<local::tunnel_ports_t>());
+        auto program = std::make_unique<plain_socket_t>();
+        ASSERT_TRUE(program->connect(rules.forward.first().port));
+        program->end();
+        const auto connect = host.receive<peer::tunnel_connect_t>();
+        ASSERT_TRUE(connect);
+        const auto end = host.receive<peer::tunnel_data_t>();
+        ASSERT_TRUE(end);
+        EXPECT_TRUE(end->data.is_empty());
+
+        program = nullptr;
+        const uint8_t byte[] = {42};
+        ref_ptr<peer::tunnel_close_t> close;
+        for (uint32_t number = 0; !close && number < 100; ++number) {
+            host.tell_data(connect->connection, number, byte);
+            close = host.receive<peer::tunnel_close_t>(50);
+        }
+        ASSERT_TRUE(close);
+        EXPECT_EQ(close->connection, connect->connection);
     });
 }
 

@@ -75,7 +75,8 @@ TEST(vpn, carries_all_from_one_computer_to_the_other) {
                 while (!is_over) {
                     while (may_use && !is_over && fiber::fiber_sleep(5))
                         ;
-                    allow(*backend, false, local::permissions_t::reason_t::changed);
+                    // What the backend itself tells the viewer may come much later.
+                    tell_service(*backend, false, local::permissions_t::reason_t::changed);
                     while (!may_use && !is_over && fiber::fiber_sleep(5))
                         ;
                     allow(*backend, true, local::permissions_t::reason_t::changed);
@@ -226,6 +227,19 @@ TEST(vpn, serves_a_host_that_grants_five_packets) {
                 EXPECT_TRUE(comes_true([&] { return ::recv(program.fd(), &got, 1, 0) == 1; }));
                 EXPECT_EQ(got, i);
             }
+
+            // The last ones are told, too, though nothing follows them.
+            constexpr uint64_t bytes = letters * 29; // each with the headers of IP and UDP
+            uint64_t sent = 0, received = 0;
+            while (sent < bytes || received < bytes) {
+                const auto news = host.frontend->receive<vpn_news_t>();
+                ASSERT_TRUE(news);
+                sent += news->sent;
+                received += news->received;
+            }
+            EXPECT_EQ(sent, bytes);
+            EXPECT_EQ(received, bytes);
+
             host.tell(*word(vpn_control_t::stop));
             EXPECT_EQ(wait_for_vpn(*host.frontend), "offline");
             EXPECT_FALSE(has_interface());

@@ -171,9 +171,11 @@ public:
     // The inner area of the visible window with this title, and the wait until there is one.
     std::optional<rect_t> find_window(const std::string& title) const;
     rect_t wait_for_window(const std::string& title) const;
-    // Brings it to the front, also if it is an icon, and gives it the keyboard.
+    // Brings it to the front, also if it is an icon, and returns once it has the keyboard.
     void turn_to(const std::string& title) const;
     void resize_window(const std::string& title, extent_t size);
+    // What xdotool does with the windows that it finds: {"--name", "^paper$", "windowfocus"}.
+    void search(std::vector<std::string> arguments) const;
 
     // What the windows of GTK programs show, also of the test itself: each text with its place on the screen,
     // and with the tooltip that it has or stands in.
@@ -399,15 +401,26 @@ inline rect_t test_desktop_t::wait_for_window(const std::string& title) const {
 }
 
 inline void test_desktop_t::turn_to(const std::string& title) const {
-    // The search fails where some window goes meanwhile.
-    const char* const script =
-        "until xdotool search --name \"^$0\\$\" windowmap windowactivate --sync; do :; done";
-    run({"timeout", "60", "sh", "-c", script, title});
+    EXPECT_TRUE(eventually([&] { // "--sync" doesn't wait where no window has the keyboard yet
+        search({"--name", "^" + title + "$", "windowmap", "windowactivate", "--sync"});
+        return run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) == title + "\n";
+    })) << title;
+}
+
+// It fails where some window goes meanwhile, and then begins anew.
+inline void test_desktop_t::search(std::vector<std::string> arguments) const {
+    arguments.insert(arguments.begin(),
+                     {"timeout", "180", "sh", "-c", "until xdotool search \"$@\"; do :; done", "sh"});
+    run(std::move(arguments));
 }
 
 inline void test_desktop_t::resize_window(const std::string& title, extent_t size) {
-    const std::string id = find_window_id(title);
-    xdotool({"windowsize", id, std::to_string(size.width), std::to_string(size.height)});
+    search({"--onlyvisible",
+            "--name",
+            "^" + title + "$",
+            "windowsize",
+            std::to_string(size.width),
+            std::to_string(size.height)});
     EXPECT_TRUE(eventually([&] { return wait_for_window(title).extent() == size; })) << title;
 }
 

@@ -1,6 +1,8 @@
 #include "channels/chat.h"
 
+#include <algorithm>
 #include <cctype>
+#include <iterator>
 
 #include "base/system/clocks.h"
 #include "base/system/user.h"
@@ -49,6 +51,14 @@ bool poses_as(const string_t& name, const string_t& user) {
     const string_t own = caseless(user);
     const auto next = static_cast<unsigned char>(given.starts_with(own) ? given.c_str()[own.length()] : 'x');
     return next < 0x80 && !std::isalnum(next);
+}
+
+// Whether somebody has said no. Else the caller has given up, or one of the two has gone.
+bool is_refusal(result_t reason) {
+    constexpr result_t others[] = {
+        tramix_user_close, tramix_quit, tramix_ipc_error, tramix_console_disconnected};
+    return reason.category == result_category_t::tramix &&
+           std::ranges::find(others, reason) == std::end(others);
 }
 
 } // namespace
@@ -145,7 +155,7 @@ void chat_t::on_stage(stage_t stage, result_t reason) {
         if (before == stage_t::running)
             add_notice(session_closed, format_duration(monotonic_ms() - start_ms_));
         else if (before == stage_t::asking)
-            add_notice(reason == tramix_user_close ? request_canceled : request_rejected);
+            add_notice(is_refusal(reason) ? request_rejected : request_canceled);
     }
 }
 

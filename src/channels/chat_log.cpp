@@ -1,6 +1,7 @@
 #include "channels/chat_log.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <deque>
 #include <mutex>
@@ -21,6 +22,7 @@ namespace {
 enum class place_t : uint32_t { none = 0, documents = 1, folder = 2 };
 
 constexpr size_t most_waiting = 8 << 20; // bytes, while a disk doesn't answer
+constexpr off_t longest_log = 100 << 20; // of one computer: who talks without end doesn't fill the disk
 
 // Lines that belong to what somebody has said are indented. Else he could write others that look like the
 // log's own, and put words into the user's mouth.
@@ -98,7 +100,10 @@ private:
         }
         const string_t path = path_join(folder, job.computer + ".txt");
         const fd_handle_t file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
-        if (file.fd() < 0 || write_fully(file.fd(), bytes_of(job.text)) != job.text.length())
+        struct stat about = {};
+        if (file.fd() >= 0 && fstat(file.fd(), &about) == 0 && about.st_size > longest_log)
+            log_write_l5(log_, "%S is full", path);
+        else if (file.fd() < 0 || write_fully(file.fd(), bytes_of(job.text)) != job.text.length())
             log_write_l5(log_, "can't write to %S: %s", path, io_result_name(errno_to_io_result(errno)));
         return file.fd() < 0 ? string_t() : path;
     }

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "base/files/test_support.h"
 #include "base/threads/test_support.h"
 #include "feature/test_feature_session.h"
@@ -81,6 +83,7 @@ struct chat_of_host : chat {
 
 TEST_F(chat_of_host, tells_how_a_call_has_ended) {
     for (const auto& [reason, text] : {std::pair(result_t(tramix_user_close), "canceled"),
+                                       std::pair(result_t(result_timeout), "canceled"),
                                        std::pair(result_t(tramix_rejected), "rejected")}) {
         static_cast<session_feature_t&>(talk).on_stage(session_feature_t::stage_t::asking, result_success);
         session.end(talk, reason);
@@ -182,6 +185,21 @@ TEST_F(chat, is_written_down_for_the_user_alone) {
     hear("off the record");
     session.settings.put(layer_id_t::system, "kl.privacy.chat.path_cfg", "2");
     EXPECT_EQ(log("123456789.txt"), expected);
+}
+
+// Any viewer can talk, for days, with a program that does nothing else.
+TEST_F(chat, is_not_written_down_without_end) {
+    constexpr uintmax_t much = 200 << 20;
+    const std::string path = (folder / "0011223344556677.txt").c_str();
+    session.let_in(talk);
+    hear("one");
+    EXPECT_EQ(log(), "Alice: one\n");
+    std::filesystem::resize_file(path, much);
+    hear("two");
+    std::atomic<bool> is_over = false;
+    talk.open_log([&](const string_t&) { is_over = true; });
+    EXPECT_TRUE(eventually([&] { return is_over.load(); }));
+    EXPECT_EQ(std::filesystem::file_size(path), much);
 }
 
 // As one on a network's disk may.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <optional>
 
 #include "base/threads/msg_loop.h"
@@ -54,6 +55,9 @@ protected:
 // such a crossing, both ends tell what they have now, and if that differs, one of them sends its copy again.
 // Other programs have no turns, and hear nothing but copies.
 //
+// Where three computers see each other, two copies could run after each other for ever, from one to the next.
+// So one that comes round again and again gives way to a larger one.
+//
 // Clipboard managers take over what others have copied, which looks as if their users had copied it. So what
 // equals the last that has come or gone isn't sent, unless the other end has told that it was replaced there.
 //
@@ -75,6 +79,10 @@ private:
     struct arrival_t {
         copied_t copied;
         uint32_t turn = 0; // 0: the other program has none
+    };
+    struct passed_t {
+        copied_t::id_t id;
+        uint64_t time_ms;
     };
 
     // On the strand
@@ -101,6 +109,8 @@ private:
     void on_put(const copied_t& copied) override;
     bool has_brought(const copied_t::id_t& id) const override { return brought_ == id; }
     void send(const copied_t& copied);
+    void note_passed(const copied_t::id_t& id);
+    bool runs_in_circles(const copied_t& copied) const;
     void drop_unsent();
     void forget(uint32_t turn);
     void receive(const arrival_t& arrival);
@@ -121,6 +131,7 @@ private:
     uint32_t turn_ = 0;              // the highest that is known
     uint32_t unseen_ = 0;            // that of the last that has gone, until the other end has seen it
     copied_t::id_t last_;            // that has come or gone
+    std::deque<passed_t> passed_;    // the same, and those before it
     bool is_replaced_ = false;       // at the other end, by files or another viewer
     std::optional<copied_t::id_t> brought_;
     copied_t::id_t others_; // that another viewer has brought last

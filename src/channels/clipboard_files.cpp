@@ -17,7 +17,7 @@ using peer::copied_files_t;
 
 namespace {
 
-constexpr ptrdiff_t enough_givers = 32; // each has a thread: then the oldest goes that isn't in use
+constexpr ptrdiff_t enough_givers = 32; // each has a list: then the oldest goes that isn't in use
 
 uint64_t random_number() {
     uint64_t number = 0;

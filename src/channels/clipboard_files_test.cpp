@@ -7,6 +7,7 @@
 
 #include "base/files/directories.h"
 #include "base/files/test_support.h"
+#include "base/system/clocks.h"
 #include "base/threads/test_support.h"
 #include "channels/clipboard.h"
 #include "config/resources.h"
@@ -212,6 +213,7 @@ TEST_F(clipboard_files, arrive_byte_for_byte_on_each_side) {
         const peer::transfer_t transfer = wait(other);
         EXPECT_EQ(transfer.state, peer::transfer_t::state_t::done);
         const std::string arrived = transfer.destination.c_str();
+        EXPECT_EQ(arrived.find(':'), arrived.npos) << "other systems' disks don't take it: " << arrived;
         for (const char* const name : {"tree", "large"})
             EXPECT_EQ(
                 std::system(("diff -r " + path("own/") + name + " '" + arrived + "/" + name + "'").c_str()),
@@ -294,6 +296,25 @@ TEST_F(clipboard_files, are_those_that_were_copied_last) {
         });
         return are_over;
     }));
+}
+
+// A class fetches each sheet that its teacher copies, for hours.
+TEST_F(clipboard_files, leave_no_thread_behind) {
+    write("own/a", "a");
+    copy_files(*host, {"own/a"});
+    take(*viewer);
+    EXPECT_EQ(wait(*viewer).state, peer::transfer_t::state_t::done);
+    EXPECT_TRUE(eventually([] { return threads_named("files") == 0; }));
+    host->set_limit(UINT64_MAX); // the line changes
+    sleep_ms(200);
+    EXPECT_EQ(threads_named("files"), 0);
+
+    disk_thread_t disk(disk_thread_t::rest_t::ends_thread);
+    std::atomic<int> calls = 0;
+    for (const int call : {1, 2}) {
+        EXPECT_TRUE(disk.post([&] { ++calls; }));
+        EXPECT_TRUE(eventually([&] { return calls == call && threads_named("files") == 0; }));
+    }
 }
 
 TEST_F(clipboard_files, give_way_to_the_text_that_was_there_before) {
@@ -463,6 +484,22 @@ TEST_F(clipboard_files, do_not_leave_their_folder) {
     EXPECT_EQ(transfer.failed_items, 11U);
     EXPECT_EQ(tree(transfer.destination.c_str()), "good=goo");
     EXPECT_EQ(tree(path("own")), "secret=secret");
+}
+
+// With what a request costs, this size adds up to nothing: so all would be asked for at once.
+TEST_F(clipboard_files, are_not_asked_for_when_they_are_larger_than_any) {
+    host->take_instead([&](const ref_ptr<packet_t>& record) {
+        if (const auto asked = packet_cast<copied_files_t>(record)) {
+            copied_files_t list(copied_files_t::list, asked->number);
+            list.items.push({.path = "a", .size = UINT64_MAX - 511});
+            host->say(list);
+        }
+        return true;
+    });
+    host->say(copied_files_t(copied_files_t::offer, 1));
+    take(*viewer);
+    EXPECT_EQ(wait(*viewer).failed_items, 1U);
+    host->take_instead({});
 }
 
 TEST_F(clipboard_files, leave_what_came_whole_when_the_disk_is_full) {

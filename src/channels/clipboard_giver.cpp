@@ -88,7 +88,8 @@ void clipboard_giver_t::take(const copied_file_t& answer) {
 }
 
 void clipboard_giver_t::go_on() {
-    (void)post([](clipboard_giver_t& self) { self.send_blocks(); });
+    if (is_busy_) // the line changes many times a second, and each call needs a thread
+        (void)post([](clipboard_giver_t& self) { self.send_blocks(); });
 }
 
 // --- The list
@@ -200,6 +201,7 @@ io_result_t clipboard_giver_t::read(wanted_t& wanted, blob_t& bytes) const {
 }
 
 void clipboard_giver_t::send_blocks() {
+    is_busy_ = !wanted_.empty(); // before it looks at the line, or go_on() might do nothing
     while (!wanted_.empty() && line_->has_room(data_channel)) {
         wanted_t& next = wanted_.front();
         if (next.sent >= next.written + most_ahead)

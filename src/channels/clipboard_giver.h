@@ -67,7 +67,7 @@ private:
     size_t list_size_ = 0; // on the wire, about
     bool is_in_parts_ = false;
     std::deque<wanted_t> wanted_;
-    disk_thread_t disk_;
+    disk_thread_t disk_{disk_thread_t::rest_t::ends_thread};
 };
 
 } // namespace app

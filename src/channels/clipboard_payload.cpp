@@ -81,9 +81,12 @@ ref_ptr<clipboard_payload_t> pack(const copied_t& copied, const callable_t<bool(
         payload->size += static_cast<uint32_t>(bytes.size());
         return payload->size <= clipboard_payload_t::max_size && is_wanted();
     };
-    if (copied.kind == copied_t::picture) {
-        payload->flags = clipboard_payload_t::png;
-        deflate.set_level(Z_NO_COMPRESSION); // it is compressed
+    const bool is_picture = copied.kind == copied_t::picture;
+    // A text may be twice as large as UTF-16, and then too large.
+    if (is_picture || copied.bytes.size() >= clipboard_payload_t::max_size / 2) {
+        payload->flags = is_picture ? clipboard_payload_t::png : clipboard_payload_t::utf8;
+        if (is_picture)
+            deflate.set_level(Z_NO_COMPRESSION); // it is compressed
         for (chunk_iterator_t part(copied.bytes, step, false); part.valid(); part.next()) {
             if (!add(part.current()))
                 return nullptr;

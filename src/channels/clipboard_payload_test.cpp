@@ -47,6 +47,13 @@ TEST(clipboard_payload, brings_texts_and_pictures_as_they_were) {
     }
     EXPECT_EQ(pack(text("a"), wanted)->size, 4u); // one unit and the NUL
 
+    const copied_t table = text(std::string(clipboard_payload_t::max_size / 2, '1'));
+    const auto packed = pack(table, wanted);
+    ASSERT_TRUE(packed);
+    const auto same = unpack(*packed, wanted);
+    ASSERT_TRUE(same);
+    EXPECT_EQ(same->id, table.id);
+
     const copied_t picture(copied_t::picture, blob_t(bytes_of("\x89PNG\r\n\x1A\n" + large)));
     const auto copied = unpack(*pack(picture, wanted), wanted);
     ASSERT_TRUE(copied);

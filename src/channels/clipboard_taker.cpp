@@ -107,7 +107,9 @@ const copied_files_t::item_t* clipboard_taker_t::next_item() {
 io_result_t clipboard_taker_t::make_folder() {
     string_t path;
     do {
-        path = download_path("Kelvane", time_stamp_ms());
+        string_t name = time_stamp_ms();
+        name.replace_char(':', '-'); // disks of other systems take no colon
+        path = download_path("Kelvane", name);
         if (path.is_empty())
             return io_no_such_directory;
     } while (mkdir(path.c_str(), 0700) != 0 && errno == EEXIST); // of the same millisecond
@@ -144,6 +146,8 @@ io_result_t clipboard_taker_t::begin_item(const copied_files_t::item_t& item, ui
         transfer_.done_items += result == io_ok;
         return result;
     }
+    if (info.size > uint64_t{INT64_MAX})
+        return io_invalid_parameter; // no disk has such a file, and with others it would add up to nothing
     peer::file_info_t there;
     if (const io_result_t found = files_->find(info.path, there); found != io_file_not_found)
         return found == io_ok ? io_already_exists : found;

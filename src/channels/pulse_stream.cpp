@@ -1,5 +1,7 @@
 #include "channels/pulse_stream.h"
 
+#include <algorithm>
+
 namespace app {
 
 namespace {
@@ -55,7 +57,7 @@ void pulse_stream_t::settle(bool is_chosen) {
     if (is_chosen)
         moved_to_ = {};
     const string_t target = !is_wanted_ ? string_t() : devices.find(moved_to_) ? moved_to_ : wanted;
-    if (target != place_) {
+    if (target != place_ || (stream_ && keeps_awake_ != is_microphone(target))) {
         close();
         if (!target.is_empty())
             open(target);
@@ -65,6 +67,11 @@ void pulse_stream_t::settle(bool is_chosen) {
 
 bool pulse_stream_t::is_good() const {
     return PA_STREAM_IS_GOOD(library_.stream_get_state(stream_));
+}
+
+bool pulse_stream_t::is_microphone(const string_t& device) const {
+    const auto& outputs = pulse_.known().outputs.all;
+    return way_.hear && std::ranges::find(outputs, device, &sound_device_t::monitor) == outputs.end();
 }
 
 void pulse_stream_t::open(const string_t& device) {
@@ -88,8 +95,10 @@ void pulse_stream_t::open(const string_t& device) {
         stream_,
         [](pa_stream*, size_t bytes, void* self) { static_cast<pulse_stream_t*>(self)->write(bytes); },
         this);
-    // A recording keeps no sound card awake that nobody else uses.
-    constexpr int flags = PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_INHIBIT_AUTO_SUSPEND;
+    // An output that nobody uses may sleep: it has nothing to be heard. A microphone would fall silent.
+    keeps_awake_ = is_microphone(device);
+    const int flags =
+        PA_STREAM_ADJUST_LATENCY | (keeps_awake_ ? PA_STREAM_NOFLAGS : PA_STREAM_DONT_INHIBIT_AUTO_SUSPEND);
     const int error = way_.hear
                           ? library_.stream_connect_record(
                                 stream_, device.c_str(), &heard, static_cast<pa_stream_flags_t>(flags))

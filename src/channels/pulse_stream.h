@@ -37,6 +37,7 @@ private:
     void on_devices() override { settle(false); }
     void settle(bool is_chosen);
     bool is_good() const;
+    bool is_microphone(const string_t& device) const;
     void open(const string_t& device);
     void close();
     void on_state();
@@ -51,8 +52,9 @@ private:
     pa_stream* stream_ = nullptr;
     bool is_wanted_ = false;
     string_t place_;
-    string_t moved_to_;      // by the user
-    bool is_moving_ = false; // nobody knows yet whether it may hear what is there
+    string_t moved_to_;        // by the user
+    bool keeps_awake_ = false; // its device, though nobody else uses that
+    bool is_moving_ = false;   // nobody knows yet whether it may hear what is there
     std::vector<sound_sample_t> played_;
 };
 

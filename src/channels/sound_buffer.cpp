@@ -57,6 +57,17 @@ sound_buffer_t::sound_buffer_t(uint32_t samples_per_second)
     : rate_(samples_per_second), waiting_(reach), place_(reach), last_need_(samples(first_need)) {}
 
 void sound_buffer_t::put(std::span<const sound_sample_t> more, double now_ms) {
+    for (const sound_sample_t sample : more)
+        silent_behind_ = sample.is_silent() ? silent_behind_ + 1 : 0;
+    const bool is_asleep = now_ms - last_take_ms_ > large && level() > samples(most_need);
+    const auto count = static_cast<double>(more.size());
+    const bool has_ended = static_cast<double>(silent_behind_) - count >= samples(pause); // before these
+    const bool was_whole = std::exchange(is_whole_, has_ended && (is_whole_ || is_asleep));
+    if (is_whole_)
+        return;                 // nobody misses the silence behind it
+    if (was_whole && is_asleep) // nobody has heard it, and it would hold up the next one
+        cut(level());
+
     last_put_ms_ = now_ms;
     repeated_ = 0;
     const double since_take = samples(now_ms - last_take_ms_); // the loudspeaker is that much further
@@ -70,7 +81,7 @@ void sound_buffer_t::put(std::span<const sound_sample_t> more, double now_ms) {
 
 void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
     const bool was_away = now_ms - std::exchange(last_take_ms_, now_ms) > large; // or it is opened only now
-    if (level() > samples(most_need + large)) { // after a stall of the line, or of the loudspeaker
+    if (level() > samples(most_need + large) && !is_whole_) { // after a stall of line or loudspeaker
         cut(level() - samples(most_need));
         forget(was_away ? need() : samples(most_need));
     } else if (state_ == state_t::plays && surplus() > samples(large)) {
@@ -95,6 +106,12 @@ void sound_buffer_t::take(std::span<sound_sample_t> out, double now_ms) {
         in_newest_ += out.size();
         known_ += out.size();
     }
+}
+
+void sound_buffer_t::begin_anew() {
+    const double need = last_need_;
+    *this = sound_buffer_t(static_cast<uint32_t>(rate_));
+    last_need_ = need;
 }
 
 // How many samples it has played. While the next ones are late, it repeats the last ones: a word that is a
@@ -150,9 +167,10 @@ sound_buffer_t::value_t sound_buffer_t::value_at(double place) const {
 
 // --- How much has to wait
 
-// Nothing of the line from a silence: it may end without a word, and then all that waited is played.
+// Nothing of the line from a silence: it may end without a word, and then all that waited is played. So is a
+// whole sound, behind which nothing is put.
 bool sound_buffer_t::can_learn() const {
-    return state_ == state_t::is_late || (state_ == state_t::plays && !is_silent());
+    return !is_whole_ && (state_ == state_t::is_late || (state_ == state_t::plays && !is_silent()));
 }
 
 void sound_buffer_t::learn(double left) {

@@ -30,6 +30,8 @@ public:
 
     void put(std::span<const sound_sample_t> samples, double now_ms);
     void take(std::span<sound_sample_t> samples, double now_ms);
+    // What comes next follows on a pause that was wanted, and not on a stall of the line.
+    void begin_anew();
 
     double waiting_ms() const { return level() * 1000 / rate_; }
 
@@ -69,6 +71,8 @@ private:
     double played_ = 0;   // since the sound has begun
     double repeated_ = 0; // since something has come
     uint64_t silent_ = 0;
+    uint64_t silent_behind_ = 0; // samples that have come last
+    bool is_whole_ = false;      // what waits: a sound that has ended before the loudspeaker was awake
 
     std::array<period_t, 10> periods_; // the newest first
     size_t in_newest_ = 0;             // samples taken

@@ -113,7 +113,7 @@ TEST(sound_buffer, plays_on_while_a_frame_is_late) {
 
 // As when a window opens: nobody may miss it, however long the loudspeaker has been asleep.
 TEST(sound_buffer, plays_a_short_sound_whole) {
-    for (const int asleep_ms : {0, 100, 180}) {
+    for (const int asleep_ms : {0, 100, 180, 300, 600}) {
         sound_buffer_t buffer(rate);
         uint32_t heard = 0;
         double now = 0;
@@ -140,12 +140,14 @@ TEST(sound_buffer, begins_each_sound_as_soon_as_the_first) {
             const int16_t value = at < 300 ? 8000 : 0;
             if (at < 800 && std::fmod(at, 20) == 0)
                 buffer.put(std::vector<sound_sample_t>(frame, {value, value}), start + at);
+            if (start == 0 && at < 400) // the loudspeaker is still asleep
+                continue;
             std::vector<sound_sample_t> out(frame / 2);
             buffer.take(out, start + at + 1);
             if (out.back().left > 4000)
                 heard = std::min(heard, at);
         }
-        EXPECT_LE(heard, 50) << start / 1000;
+        EXPECT_LE(heard, start == 0 ? 400 : 50) << start / 1000;
     }
 }
 
@@ -169,6 +171,24 @@ TEST(sound_buffer, forgets_a_stall_though_all_sounds_are_short) {
         }
     }
     EXPECT_LE(heard, 60);
+}
+
+// Whoever has paused a film hears it go on with its picture.
+TEST(sound_buffer, begins_at_once_after_a_pause) {
+    sound_buffer_t buffer(rate);
+    double heard = 5000;
+    for (double at = 0; at < 4000; at += 10) {
+        const bool is_paused = at >= 2000 && at < 3000;
+        if (at == 3000)
+            buffer.begin_anew();
+        if (!is_paused && std::fmod(at, 20) == 0)
+            buffer.put(std::vector<sound_sample_t>(frame, {8000, 8000}), at);
+        std::vector<sound_sample_t> out(frame / 2);
+        buffer.take(out, at + 1);
+        if (at >= 3000 && out.back().left > 4000)
+            heard = std::min(heard, at);
+    }
+    EXPECT_LE(heard, 3050);
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include <opus/opus.h>
 
 #include <algorithm>
+#include <utility>
 
 namespace app {
 
@@ -11,6 +12,7 @@ namespace {
 constexpr size_t most_samples = 5760;         // of an Opus frame
 constexpr uint32_t most_waiting_frames = 500; // ten seconds
 constexpr double most_silence_ms = 3000;      // with which a stream is kept open
+constexpr double longest_gap_ms = 500;        // between two frames of a film that plays on
 
 } // namespace
 
@@ -121,17 +123,22 @@ void sound_receiver_t::decode(const blob_t& frame) {
         last_heard_ms_ = now_ms();
     if (is_silent()) // some hosts send that, too, and for ever
         return;
-    buffer_.put(heard, now_ms());
+    const double now = now_ms();
+    const bool was_interrupted = now - std::exchange(last_put_ms_, now) > longest_gap_ms;
+    if (was_interrupted && session_.is_recording()) // by its user: no line was late
+        buffer_.begin_anew();
+    buffer_.put(heard, now);
     stream_->set_open(true);
 }
 
 void sound_receiver_t::play(std::span<sound_sample_t> samples) {
-    buffer_.take(samples, now_ms());
-    if (is_silent())
-        port_.post([this] {
-            if (stream_ && is_silent())
-                stream_->set_open(false);
-        });
+    if (!is_silent())
+        return buffer_.take(samples, now_ms());
+    std::ranges::fill(samples, sound_sample_t()); // what still waits is long past: there was no loudspeaker
+    port_.post([this] {
+        if (stream_ && is_silent())
+            stream_->set_open(false);
+    });
 }
 
 bool sound_receiver_t::is_silent() const {

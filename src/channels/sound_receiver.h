@@ -44,6 +44,7 @@ private:
     // Only for "sound"
     std::unique_ptr<OpusDecoder, void (*)(OpusDecoder*)> decoder_;
     sound_buffer_t buffer_;
+    double last_put_ms_ = 0;
     double last_heard_ms_ = std::numeric_limits<double>::lowest(); // when something came that can be heard
     bool is_paused_ = false;
     std::unique_ptr<pulse_stream_t> stream_; // open while something sounds

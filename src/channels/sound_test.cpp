@@ -135,6 +135,28 @@ TEST_P(sound, leaves_no_recording_behind) {
     pulse.send([&] { one.reset(); });
 }
 
+// The server lets a device sleep that nobody uses.
+TEST(pulse_stream, keeps_its_microphone_awake) {
+    log_set_file_path("/dev/null");
+    test_sound_server_t server(test_sound_server_t::pulseaudio);
+    server.start({"speaker"});
+    server.control({"load-module", "module-sine-source", "source_name=microphone", "rate=48000"});
+    pulse_t pulse;
+    std::atomic<uint32_t> heard = 0;
+    const pulse_stream_t::way_t way = {.device = [](const auto&) { return string_t("microphone"); },
+                                       .hear = [&](auto) { ++heard; }};
+    std::unique_ptr<pulse_stream_t> stream;
+    pulse.send([&] {
+        stream = std::make_unique<pulse_stream_t>(pulse, way);
+        stream->set_open(true);
+    });
+    EXPECT_TRUE(eventually([&] { return heard > 0; }));
+    sleep_ms(4000); // twice as long as the server waits
+    const uint32_t before = heard;
+    EXPECT_TRUE(eventually([&] { return heard > before + 10; }));
+    pulse.send([&] { stream.reset(); });
+}
+
 // SEED and TURNS in the environment make it go other ways, and longer.
 TEST_P(sound, finds_its_devices_whatever_happens) {
     const char* const seed = std::getenv("SEED");

@@ -24,8 +24,7 @@ inline constexpr char_view_t secret_mark = "in service.conf"; // what system.con
 // hash removes the password. False where the process can't write service.conf.
 bool password_store(config_store_t& store, const password_keys_t& keys, const password_hash_t& password);
 
-// The password for unattended access. The service and the administrator's settings use these; they return
-// false where the process can't write service.conf.
+// The password for unattended access. They return false where the process can't write service.conf.
 bool access_password_set(config_store_t& store, char_view_t password); // false, too, for an empty one
 bool access_password_clear(config_store_t& store);
 

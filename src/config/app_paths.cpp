@@ -151,7 +151,13 @@ bool app_paths_init(process_mode_t mode, bool is_system_wide, const given_folder
                 return false;
         }
         const string_t user_conf = path_join(found.user_config, "user.conf");
-        fd_handle_t(open(user_conf.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, secret_mode));
+        const fd_handle_t own(
+            open(user_conf.c_str(), O_RDONLY | O_CREAT | O_NONBLOCK | O_CLOEXEC, secret_mode));
+        // Root's, as after "sudo cp" of a backup. All lists would be empty, and lose what comes into them.
+        if (!own.is_valid() && errno == EACCES && mode != process_mode_t::backend) {
+            log_write_l4(log_source, "%S belongs to somebody else", user_conf);
+            return false;
+        }
     } else {
         const bool is_new = is_system_wide && !path_is_dir(found.system_config);
         make_public_dir(found.system_config);

@@ -222,6 +222,9 @@ TEST_F(system_paths, let_every_user_start_without_the_secrets) {
     EXPECT_EQ(run(ben, ben, start(frontend)), 0);
     ASSERT_EQ(file_remove(computer / "etc/kelvane/connection_trace.txt"), io_ok); // it had become long
     EXPECT_EQ(run(ben, ben, start(frontend)), 0);
+    give("home/ben/.kelvane/user.conf", root); // who has copied it from a backup
+    EXPECT_NE(run(ben, ben, start(frontend)), 0);
+    EXPECT_EQ(run(ben, ben, start(process_mode_t::backend)), 0);
     give("home/anna", root); // as homes of display managers are
     EXPECT_NE(run(anna, anna, start(frontend)), 0);
     EXPECT_EQ(run(anna, anna, start(process_mode_t::backend)), 0);

@@ -8,10 +8,12 @@ namespace base {
 
 // What a role of the program says about its settings:
 //
-//   role                            written               only read
-//   service                         system, service       -
-//   tray                            user, service         -
-//   frontend, backend, windows      user                  system; in a local installation it is written, too
+//   role                                written            only read
+//   service, and who administers it     system, service    -
+//   frontend, backend, tray, windows    user               system
+//   commands that ask the service       -                  system, service
+//
+// In a local installation all of it is the user's own, and written.
 struct config_setup_t {
     array_t<layer_id_t> written = {}; // the files, by their layers
     array_t<layer_id_t> only_read = {};

@@ -116,10 +116,11 @@ translations_t load_translations(config_store_t& store) {
     const auto is_automatic = store.read_bool("kl.ui.lang.auto");
     if (!is_automatic)
         log_write_l4(log_source, "kl.ui.lang.auto is neither true nor false, so it counts as true");
-    if (is_automatic.value_or(true) || chosen().is_empty())
-        store.write(layer_id_t::user, "kl.ui.lang", ui_language_from_env());
+    const string_t usual = ui_language_from_env();
+    if ((is_automatic.value_or(true) || chosen().is_empty()) && chosen() != usual)
+        store.write(layer_id_t::user, "kl.ui.lang", usual);
     const string_t code = chosen(); // still none in the administrator's window, which has no user's settings
-    return translations_t(code.is_empty() ? ui_language_from_env() : code);
+    return translations_t(code.is_empty() ? usual : code);
 }
 
 } // namespace base

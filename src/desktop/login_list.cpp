@@ -64,6 +64,7 @@ std::optional<login_session_t> read_logind_session(const string_t& path, GVarian
     };
     session.display = text("Display");
     session.id = text("Id");
+    session.user_name = text("Name");
     session.is_x11 = text("Type") == "x11";
     session.is_login_screen = text("Class").find("greeter") != string_t::not_found;
     return session;

@@ -21,6 +21,7 @@ namespace {
 constexpr uint32_t retry_ms = 500;           // until a silent login manager, or a new bus, is tried again
 constexpr uint32_t longest_retry_ms = 60000; // until a bus is that isn't there, nor told of
 constexpr uint32_t longest_unrest_ms = 50;   // then an answer counts although something has changed meanwhile
+constexpr uint32_t restart_limit_ms = 30000; // a computer that somebody restarts is often a busy one
 
 const log_source_t& log() {
     static const log_source_t source("login manager");
@@ -125,10 +126,17 @@ private:
     GSource* source_ = nullptr;
 };
 
-// The login manager that would restart the computer; null where none would.
-bus_task_t<const bus_object_t*> find_restarter(bus_thread_t& bus, GDBusConnection* connection) {
+// The login manager that would restart the computer.
+struct restarter_t {
+    const bus_object_t* manager; // null where none would
+    bool is_late = false;        // one hasn't answered yet
+};
+bus_task_t<restarter_t> find_restarter(bus_thread_t& bus, GDBusConnection* connection, uint32_t limit_ms) {
+    bool is_late = false;
     for (const bus_object_t* manager : {&logind, &consolekit}) {
-        const bus_reply_t allowed = co_await call(bus, connection, {*manager, "CanReboot"});
+        const bus_reply_t allowed =
+            co_await call(bus, connection, {*manager, "CanReboot", nullptr, limit_ms});
+        is_late |= allowed.is_late;
         if (!allowed.has("(s)"))
             continue;
         const char* text = nullptr;
@@ -136,9 +144,9 @@ bus_task_t<const bus_object_t*> find_restarter(bus_thread_t& bus, GDBusConnectio
         const string_t answer = ascii_to_lower(text);
         // "challenge": the user will be asked for a password, for as long as that takes.
         if (answer == "yes" || answer == "true" || (answer == "challenge" && manager == &logind))
-            co_return manager;
+            co_return restarter_t{manager};
     }
-    co_return nullptr;
+    co_return restarter_t{nullptr, is_late};
 }
 
 bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
@@ -179,7 +187,8 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
             continue;
         unrest_since = 0;
 
-        if (list.state == login_list_t::silent) {
+        bool is_silent = list.state == login_list_t::silent;
+        if (is_silent) {
             log_write_l5(log(), "The login manager doesn't answer");
         } else {
             // One that is restarted lists the same sessions afterwards: until then nothing has changed.
@@ -190,13 +199,15 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
             else if (!was_there)
                 login_session_set(own_login_session());
             known->post();
-            const bus_object_t* restarter = nullptr;
+            restarter_t restarter{nullptr};
             if (is_login_manager_there)
-                restarter = co_await find_restarter(bus, connection.get());
-            is_restart_possible = restarter != nullptr;
+                restarter = co_await find_restarter(bus, connection.get(), call_limit_ms);
+            is_silent = restarter.is_late;
+            if (!is_silent)
+                is_restart_possible = restarter.manager != nullptr;
         }
         if (connection) {
-            co_await changed.within(list.state == login_list_t::silent ? retry_ms : no_limit);
+            co_await changed.within(is_silent ? retry_ms : no_limit);
             continue;
         }
         co_await arrival->event.within(pause_ms);
@@ -209,13 +220,13 @@ bus_errand_t follow(bus_thread_t& bus, std::shared_ptr<semaphore_t> known) {
 
 bus_errand_t restart(bus_thread_t& bus, callable_t<void(bool)> report) {
     const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SYSTEM);
-    const bus_object_t* manager = nullptr;
+    restarter_t restarter{nullptr};
     if (connection)
-        manager = co_await find_restarter(bus, connection.get());
+        restarter = co_await find_restarter(bus, connection.get(), restart_limit_ms);
     bool will_restart = false;
-    if (manager) {
-        const bus_reply_t reply =
-            co_await call(bus, connection.get(), {*manager, "Reboot", g_variant_new("(b)", TRUE), no_limit});
+    if (restarter.manager) {
+        const bus_reply_t reply = co_await call(
+            bus, connection.get(), {*restarter.manager, "Reboot", g_variant_new("(b)", TRUE), no_limit});
         will_restart = static_cast<bool>(reply);
     }
     report(will_restart);

@@ -74,6 +74,7 @@ public:
         if (has_logind) {
             session.seat = kind.seat;
             session.id = string_format("%i", id);
+            session.user_name = "somebody";
             session.is_x11 = kind.type == "x11";
             session.is_login_screen = kind.role == "greeter";
         }
@@ -402,6 +403,28 @@ TEST(login_manager, restarts_the_computer_where_that_is_allowed) {
     const auto report = std::make_shared<std::promise<bool>>();
     restart_computer(thread, [report](bool will_restart) { report->set_value(will_restart); });
     EXPECT_FALSE(report->get_future().get());
+}
+
+TEST(login_manager, restarts_a_computer_that_is_busy) {
+    const test_bus_t bus;
+    const computer_t computer(bus, true);
+    const std::string asked = bus.path("asked"), again = bus.path("again");
+    computer.manager().add_method(logind.path,
+                                  logind.interface,
+                                  "CanReboot",
+                                  "",
+                                  "s",
+                                  "import os, time; is_late = not os.path.exists('" + asked + "'); open('" +
+                                      asked + "' if is_late else '" + again +
+                                      "', 'w'); is_late and time.sleep(2.5); ret = 'yes'");
+    computer.manager().add_method(logind.path, logind.interface, "Reboot", "b", "", "");
+    bus_thread_t thread;
+    const auto report = std::make_shared<std::promise<bool>>();
+    restart_computer(thread, [report](bool will_restart) { report->set_value(will_restart); });
+    EXPECT_TRUE(report->get_future().get());
+    std::filesystem::remove(asked);
+    follow_login_sessions(thread);
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(again) && can_restart_computer(); }));
 }
 
 } // namespace

@@ -15,6 +15,22 @@ namespace {
 
 const log_source_t log_source("picture");
 
+constexpr uint64_t most_drawn = 256 << 20; // pixels, in all scans of a picture
+
+struct limits_t {
+    int32_t side;
+    uint64_t pixels;
+};
+
+// Each one can draw the whole picture anew, and ten bytes are enough for it.
+uint64_t count_scans(char_view_t jpeg) {
+    constexpr char_view_t marker = "\xff\xda";
+    uint64_t count = 0;
+    for (size_t at = 0; (at = jpeg.find(marker, at)) != jpeg.npos; at += marker.size())
+        ++count;
+    return count;
+}
+
 // A picture that can't be read or written is nobody's mistake.
 void log_failure(GError* error) {
     log_write_l5(log_source, "%s", error ? error->message : "unknown error");
@@ -89,12 +105,15 @@ picture_t decode_picture(std::span<const uint8_t> bytes, int32_t max_side) {
         return {};
 
     GdkPixbufLoader* const loader = gdk_pixbuf_loader_new_with_type(type, nullptr);
+    const uint64_t scans = char_view_t(type) == "jpeg" ? count_scans(text_of(bytes)) : 1;
+    limits_t limits{max_side, most_drawn / std::max<uint64_t>(scans, 1)};
     // A size of 0 makes the loader fail before it reserves memory for the pixels.
-    const auto check_size = +[](GdkPixbufLoader* self, int width, int height, void* limit) {
-        if (std::max(width, height) > GPOINTER_TO_INT(limit))
+    const auto check_size = +[](GdkPixbufLoader* self, int width, int height, void* data) {
+        const limits_t& most = *static_cast<const limits_t*>(data);
+        if (std::max(width, height) > most.side || static_cast<uint64_t>(width) * height > most.pixels)
             gdk_pixbuf_loader_set_size(self, 0, 0);
     };
-    g_signal_connect(loader, "size-prepared", G_CALLBACK(check_size), GINT_TO_POINTER(max_side));
+    g_signal_connect(loader, "size-prepared", G_CALLBACK(check_size), &limits);
     // What a cut file doesn't fill would show memory of this process.
     const auto clear =
         +[](GdkPixbufLoader* self, void*) { gdk_pixbuf_fill(gdk_pixbuf_loader_get_pixbuf(self), 0); };

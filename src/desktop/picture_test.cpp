@@ -75,10 +75,29 @@ TEST(picture, takes_only_small_ones_of_known_formats_from_others) {
 
     // A header that promises more than it has, and bytes that flip.
     for (uint32_t at = 8; at < png.size(); ++at) {
-        blob_t wrong = blob_clone(png);
+        blob_t wrong(png.bytes());
         wrong.writable()[at] ^= 0x80;
         decode_picture(wrong);
     }
+}
+
+// Grey, and of 4096 x 4096 pixels. Its scans have no data, which counts as 0.
+std::string progressive_jpeg(int scans) {
+    using namespace std::string_literals;
+    std::string jpeg = "\xff\xd8\xff\xdb\0\x43\0"s + std::string(64, '\x01') +
+                       "\xff\xc2\0\x0b\x08\x10\0\x10\0\x01\x01\x11\0"s + // its size
+                       "\xff\xc4\0\x14\0\x01"s + std::string(16, '\0');  // the only code means 0
+    for (int i = 0; i < scans; ++i)
+        jpeg += "\xff\xda\0\x08\x01\x01\0\0\0\0"s;
+    return jpeg + "\xff\xd9";
+}
+
+// A thousand of them would take the window's thread for minutes.
+TEST(picture, is_not_drawn_in_any_number_of_scans) {
+    const scratch_dir_t dir;
+    log_set_file_path(dir / "log");
+    EXPECT_TRUE(decode_picture(bytes_of(progressive_jpeg(2))).is_set());
+    EXPECT_FALSE(decode_picture(bytes_of(progressive_jpeg(20))).is_set());
 }
 
 } // namespace

@@ -253,13 +253,14 @@ string_t login_session_display(const login_session_t& session) {
     return environment_of_programs(session)["DISPLAY"];
 }
 
-bool login_session_has_x11(const login_session_t& session) {
+display_server_t login_session_server(const login_session_t& session) {
     if (session.is_x11)
-        return true;
+        return display_server_t::x11;
     environment_t environment = environment_of_programs(session);
     // A Wayland desktop has an X server, too, but that shows only some of its windows.
-    return !environment["DISPLAY"].is_empty() && environment["WAYLAND_DISPLAY"].is_empty() &&
-           environment["XDG_SESSION_TYPE"] != "wayland";
+    if (!environment["WAYLAND_DISPLAY"].is_empty() || environment["XDG_SESSION_TYPE"] == "wayland")
+        return display_server_t::other;
+    return environment["DISPLAY"].is_empty() ? display_server_t::none : display_server_t::x11;
 }
 
 } // namespace app

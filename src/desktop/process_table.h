@@ -42,7 +42,9 @@ environment_t login_session_environment(const login_session_t& session);
 // his display, some time before anything can be shown to him, and before anybody knows his language.
 string_t login_session_display(const login_session_t& session);
 
-// Whether it can be seen. Whoever logs in at a console, and starts X there, keeps a session that isn't X's.
-bool login_session_has_x11(const login_session_t& session);
+// What shows its programs. Whoever logs in at a console, and starts X there, keeps a session that isn't X's:
+// until then it has none.
+enum class display_server_t { none, x11, other };
+display_server_t login_session_server(const login_session_t& session);
 
 } // namespace app

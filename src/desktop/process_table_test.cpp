@@ -87,16 +87,17 @@ TEST_F(processes, tell_the_display_of_their_session) {
 
 TEST_F(processes, tell_whether_a_console_has_an_x_server) {
     const login_session_t console{1, own_users, "", "seat0", "1", false};
-    const auto has_x11 = [&](const char* session, std::vector<std::string> environment) {
+    const auto server = [&](const char* session, std::vector<std::string> environment) {
         environment.insert(environment.end(), {"XDG_SEAT=seat0", std::string("XDG_SESSION_ID=") + session});
         const child_process_t program = sleeper(own_users, std::move(environment));
-        return login_session_has_x11(console);
+        return login_session_server(console);
     };
-    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=tty"}));
-    EXPECT_TRUE(has_x11("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}));
-    EXPECT_FALSE(has_x11("2", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}));
-    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0", "WAYLAND_DISPLAY=wayland-0"}));
-    EXPECT_FALSE(has_x11("1", {"XDG_SESSION_TYPE=wayland", "DISPLAY=:0"}));
+    EXPECT_EQ(server("1", {"XDG_SESSION_TYPE=tty"}), display_server_t::none);
+    EXPECT_EQ(server("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}), display_server_t::x11);
+    EXPECT_EQ(server("2", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0"}), display_server_t::none);
+    EXPECT_EQ(server("1", {"XDG_SESSION_TYPE=tty", "DISPLAY=:0", "WAYLAND_DISPLAY=wayland-0"}),
+              display_server_t::other);
+    EXPECT_EQ(server("1", {"XDG_SESSION_TYPE=wayland", "DISPLAY=:0"}), display_server_t::other);
 }
 
 TEST_F(processes, leave_the_authority_to_the_file_in_the_users_home) {

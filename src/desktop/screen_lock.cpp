@@ -117,7 +117,13 @@ bus_task_t<bool> lock_by_login_manager(bus_thread_t& bus) {
     if (!list.active)
         co_return false;
     const bus_reply_t reply = co_await call(bus, connection.get(), {list.active->object(), "Lock"});
-    co_return static_cast<bool>(reply);
+    if (!reply)
+        co_return false;
+    // It only tells the desktop's own program, which has still to cover the screen.
+    constexpr uint32_t cover_ms = 1000;
+    bus_event_t covered(bus); // nobody tells
+    co_await covered.within(cover_ms);
+    co_return true;
 }
 
 constexpr int most_tries = 5; // a busy computer answers late, and its screen mustn't stay open
@@ -139,10 +145,19 @@ bus_errand_t hold(bus_thread_t& bus, std::shared_ptr<bus_event_t> is_over) {
     const connection_ptr_t connection = co_await connect(bus, G_BUS_TYPE_SESSION);
     if (!connection)
         co_return;
-    GVariant* const asker = g_variant_new("(ss)", "Kelvane", "remote session");
-    const bus_reply_t reply = co_await call(bus, connection.get(), {freedesktop.object, "Inhibit", asker});
-    if (reply)
-        co_await is_over->within(no_limit);
+    constexpr uint32_t limit_ms = 30000; // nobody waits for it, and a busy desktop answers late
+    // A viewer who has just logged in from afar is there before most of the desktop.
+    constexpr uint32_t retry_ms = 2000, most_questions = 90;
+    for (uint32_t asked = 0; asked < most_questions && !is_over->is_set(); ++asked) {
+        GVariant* const asker = g_variant_new("(ss)", "Kelvane", "remote session");
+        const bus_reply_t reply =
+            co_await call(bus, connection.get(), {freedesktop.object, "Inhibit", asker, limit_ms});
+        if (reply.is_late || g_cancellable_is_cancelled(bus.end()))
+            co_return;
+        co_await is_over->within(reply ? no_limit : retry_ms);
+        if (reply)
+            co_return;
+    }
 }
 
 } // namespace

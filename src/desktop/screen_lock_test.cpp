@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "base/system/clocks.h"
 #include "desktop/bus_thread.h"
 #include "desktop/desktop_kind.h"
 #include "desktop/test_bus.h"
@@ -98,10 +99,36 @@ TEST(screen_saver, is_held_by_the_desktop) {
     const test_bus_t bus;
     const std::string name = "org.freedesktop.ScreenSaver", path = "/org/freedesktop/ScreenSaver";
     const test_service_t saver(bus, name, path, {name, path, name});
-    const std::string mark = bus.path("asked");
-    saver.add_method(path, name, "Inhibit", "ss", "u", "open('" + mark + "', 'w'); ret = 7");
+    const std::string mark = bus.path("answered");
+    saver.add_method(
+        path, name, "Inhibit", "ss", "u", "import time; time.sleep(2.5); open('" + mark + "', 'w'); ret = 7");
+    const auto connections = [&] { // it is held for as long as the asker has his
+        const std::string names =
+            bus.call({"org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus"}, "ListNames");
+        int count = 0;
+        for (size_t at = 0; (at = names.find("':1.", at)) != names.npos; ++at)
+            ++count;
+        return count;
+    };
+    const int before = connections();
     bus_thread_t thread;
     const callable_t<void()> let_go = hold_screen_saver(thread);
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(mark); }));
+    EXPECT_EQ(connections(), before + 1);
+    let_go();
+    EXPECT_TRUE(eventually([&] { return connections() == before; }));
+}
+
+// Who logs in from afar is seen from the first moment on.
+TEST(screen_saver, is_held_as_soon_as_the_desktop_has_one) {
+    const test_bus_t bus;
+    bus_thread_t thread;
+    const callable_t<void()> let_go = hold_screen_saver(thread);
+    sleep_ms(500);
+    const std::string name = "org.freedesktop.ScreenSaver", path = "/org/freedesktop/ScreenSaver";
+    const test_service_t saver(bus, name, path, {name, path, name});
+    const std::string mark = bus.path("asked");
+    saver.add_method(path, name, "Inhibit", "ss", "u", "open('" + mark + "', 'w'); ret = 7");
     EXPECT_TRUE(eventually([&] { return std::filesystem::exists(mark); }));
     let_go();
 }
@@ -121,8 +148,10 @@ TEST(screen_lock, is_left_to_the_login_manager_where_the_screen_saver_is_missing
                 "{'Active': <true>, 'Remote': <false>, 'User': <(uint32 7, objectpath '/')>, 'Name': <'n'>, "
                 "'Seat': <('seat0', objectpath '/')>, 'Service': <'gdm'>}",
                 "[('Lock', '', '', \"open('" + mark + "', 'w')\")]");
+    const stopwatch_t since_asked;
     EXPECT_TRUE(lock(thread));
     EXPECT_TRUE(std::filesystem::exists(mark));
+    EXPECT_GE(since_asked.elapsed(), 900'000) << "the desktop's program has still to cover the screen";
 }
 
 TEST(screen_lock, comes_also_late_and_from_a_process_that_ends) {

@@ -183,7 +183,8 @@ TEST(frame_exchange, every_consumer_can_rebuild_the_newest_picture_from_changed_
     }
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_LE(screen.buffer_count(), consumers + 3u); // each consumer holds one, and fetches another
+    // Each consumer may hold two while it moves on. One is the newest, and one is filled.
+    EXPECT_LE(screen.buffer_count(), 2 * consumers + 2u);
     EXPECT_FALSE(producer.is_used());
 }
 

@@ -1,6 +1,7 @@
 #include "display/overlay_screen.h"
 
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 #include <X11/extensions/Xfixes.h>
 #include <X11/extensions/shape.h>
 
@@ -35,6 +36,19 @@ family_t family_of(Display* display, Window window) {
         return {};
     const std::unique_ptr<Window, decltype(&XFree)> guard(children, &XFree);
     return {parent, {children, children + count}};
+}
+
+// GNOME and others keep icons mapped, with all windows of other workspaces: below what can be seen, and with
+// nothing above them but the wallpaper, which is no window there.
+bool is_icon(Display* display, Window window, unsigned long state_atom) {
+    Atom type = 0;
+    int bits = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(
+        display, window, state_atom, 0, 1, False, state_atom, &type, &bits, &count, &left, &data);
+    const std::unique_ptr<unsigned char, decltype(&XFree)> guard(data, &XFree);
+    return data && count == 1 && bits == 32 && *reinterpret_cast<const long*>(data) == IconicState;
 }
 
 // What the window hides of those below it. Nothing where it may be transparent, or lets clicks through.
@@ -89,6 +103,7 @@ overlay_screen_t::overlay_screen_t(x_dispatcher_t& x11) : x11_(x11), port_(x11) 
         compositor_atom_ =
             XInternAtom(display, string_format("_NET_WM_CM_S%i", DefaultScreen(display)).c_str(), False);
         opacity_atom_ = XInternAtom(display, "_NET_WM_WINDOW_OPACITY", False);
+        state_atom_ = XInternAtom(display, "WM_STATE", False);
         int event_base = 0, error_base = 0;
         if (XFixesQueryExtension(display, &event_base, &error_base)) {
             selection_event_ = event_base + XFixesSelectionNotify;
@@ -195,6 +210,7 @@ std::vector<rect_t> overlay_screen_t::find_clear_places() const {
         int x = 0, y = 0;
         Window child = 0;
         if (!XGetWindowAttributes(display, window, &attributes) || attributes.map_state != IsViewable ||
+            is_icon(display, window, state_atom_) ||
             !XTranslateCoordinates(display, window, root, 0, 0, &x, &y, &child))
             continue;
         std::vector<rect_t> seen = {rect_t({x, y}, extent_t{attributes.width, attributes.height})};

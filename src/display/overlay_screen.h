@@ -51,7 +51,7 @@ private:
     const log_source_t log_{"overlay screen"};
     x_dispatcher_t& x11_;
     std::atomic<bool> is_composited_ = false;
-    unsigned long compositor_atom_ = 0, opacity_atom_ = 0;
+    unsigned long compositor_atom_ = 0, opacity_atom_ = 0, state_atom_ = 0;
     int selection_event_ = 0;
 
     // Only their thread touches what follows.

@@ -110,6 +110,10 @@ void overlay_window_t::show(bool on) {
         screen_.add(*this);
         apply_shape();
         XMapRaised(x11_.display(), window_);
+        for (const overlay_window_t* const other : screen_.shown_) {
+            if (other->level_ > level_)
+                XRaiseWindow(x11_.display(), other->window_);
+        }
     } else {
         screen_.remove(*this);
         XUnmapWindow(x11_.display(), window_);

@@ -64,6 +64,24 @@ TEST_F(overlay, covers_its_shape_above_all_and_takes_no_click) {
     EXPECT_TRUE(becomes({150, 150}, "#00FF00"));
 }
 
+// An arrow is there before the first drawing.
+TEST_F(overlay, stays_above_those_of_a_lower_level) {
+    const test_program_window_t paper(desktop_, {0, 0, 640, 480}, 0xffffff);
+    show();
+    EXPECT_TRUE(becomes({175, 150}, "#FF0000"));
+    std::unique_ptr<overlay_window_t> lower; // black
+    x11_.send([&] {
+        lower = std::make_unique<overlay_window_t>(
+            screen_, overlay_window_t::look_t{.name = "lower", .level = -1}, place);
+        lower->set_picture_size({1, 1});
+        lower->set_shape({rect_t(50, 0, 150, 100)});
+        lower->show(true);
+    });
+    EXPECT_TRUE(becomes({225, 150}, "#000000"));
+    EXPECT_EQ(desktop_.pixel({175, 150}), "#FF0000");
+    x11_.send([&] { lower = nullptr; });
+}
+
 TEST_F(overlay, stays_above_however_many_windows_come) {
     show();
     std::deque<test_program_window_t> windows;
@@ -91,6 +109,17 @@ TEST_F(overlay, stays_off_windows_that_are_kept_clear) {
     EXPECT_TRUE(becomes({160, 160}, "#00FF00"));
     x11_.send([&] { screen_.keep_clear(decision.id(), false); });
     EXPECT_TRUE(becomes({160, 160}, "#FF0000"));
+}
+
+TEST_F(overlay, covers_the_place_of_an_icon) {
+    const test_program_window_t beside(desktop_, {400, 300, 420, 320}, 0x0000ff);
+    test_program_window_t decision(desktop_, {50, 50, 150, 150}, 0x00ff00);
+    x11_.send([&] { screen_.keep_clear(decision.id(), true); });
+    show();
+    EXPECT_TRUE(becomes({160, 160}, "#FF0000"));
+    EXPECT_EQ(desktop_.pixel({120, 120}), "#00FF00");
+    decision.become_icon();
+    EXPECT_TRUE(becomes({120, 120}, "#FF0000"));
 }
 
 TEST_F(overlay, knows_whether_there_is_a_compositing_manager) {

@@ -139,14 +139,6 @@ static bool set_mode(const randr_t& randr, const XRRCrtcInfo& crtc, RRCrtc crtc_
                             crtc.noutput) == RRSetConfigSuccess;
 }
 
-// Of all that the window or the picture covers, the part where both do.
-static double fit_of(extent_t picture, extent_t window) {
-    const auto area = [](extent_t size) { return static_cast<double>(size.width) * size.height; };
-    const double both =
-        area({std::min(picture.width, window.width), std::min(picture.height, window.height)});
-    return both / (area(picture) + area(window) - both);
-}
-
 static bool set_old_mode(x_dispatcher_t& x11, RROutput output_id, RRMode mode) {
     const randr_t randr(x11);
     const output_t output = randr.output(output_id);
@@ -154,7 +146,13 @@ static bool set_old_mode(x_dispatcher_t& x11, RROutput output_id, RRMode mode) {
     return crtc && set_mode(randr, *crtc, output->crtc, mode);
 }
 
-// It outlives this process: each output with its old mode.
+static RRMode current_mode(const randr_t& randr, RROutput output_id) { // none while it is off
+    const output_t output = randr.output(output_id);
+    const crtc_t crtc = randr.crtc(output ? output->crtc : None);
+    return crtc ? crtc->mode : None;
+}
+
+// It outlives this process: each output with its old mode and the fitted one.
 static Atom old_modes_property(x_dispatcher_t& x11) {
     return XInternAtom(x11.display(), "_KELVANE_OLD_MODES", False);
 }
@@ -163,8 +161,10 @@ void undo_fit_mode(x_dispatcher_t& x11) {
     x11.send([&] {
         const std::vector<unsigned long> modes =
             x11.root_property(old_modes_property(x11), XA_CARDINAL, true);
-        for (size_t i = 0; i + 1 < modes.size(); i += 2)
-            set_old_mode(x11, modes[i], modes[i + 1]);
+        for (size_t i = 0; i + 2 < modes.size(); i += 3) {
+            if (current_mode(randr_t(x11), modes[i]) == modes[i + 2]) // else its user has chosen another
+                set_old_mode(x11, modes[i], modes[i + 1]);
+        }
     });
 }
 
@@ -222,6 +222,7 @@ void screen_t::read_soon(XEvent& event) {
 
 void screen_t::read() {
     is_reading_soon_ = false;
+    forget_replaced_modes();
     std::vector<monitor_t> monitors;
     if (randr_event_base_ >= 0)
         monitors = connected_monitors(x11_);
@@ -264,25 +265,29 @@ bool screen_t::fit_mode(const string_t& name, extent_t size) {
         if (!crtc)
             return;
         const XRRModeInfo* best = nullptr;
-        double best_fit = 0;
+        int64_t best_area = 0;
         for (const RRMode id :
              std::span(output->modes, output->nmode)) { // the server refuses those of others
             const XRRModeInfo* mode = randr.mode(id);
             const extent_t fitted = mode ? size_of(*mode, crtc->rotation) : extent_t();
-            const double fit = fit_of(fitted, size);
-            if (fitted.width >= least_size.width && fitted.height >= least_size.height && fit > best_fit) {
+            const int64_t area = int64_t{fitted.width} * fitted.height;
+            const bool is_usable = fitted.width >= least_size.width && fitted.height >= least_size.height;
+            if (is_usable && fitted.width <= size.width && fitted.height <= size.height && area > best_area) {
                 best = mode;
-                best_fit = fit;
+                best_area = area;
             }
         }
         is_done = !best || best->id == crtc->mode;
         if (is_done)
             return;
         const bool is_first = old_modes_.emplace(monitor->output_id, crtc->mode).second;
+        const RRMode fitted_before = std::exchange(fitted_modes_[monitor->output_id], best->id);
         note_old_modes();
         is_done = set_mode(randr, *crtc, output->crtc, best->id);
-        if (!is_done && is_first) {
-            old_modes_.erase(monitor->output_id);
+        if (!is_done) {
+            fitted_modes_[monitor->output_id] = fitted_before;
+            if (is_first)
+                old_modes_.erase(monitor->output_id);
             note_old_modes();
         }
     });
@@ -304,10 +309,23 @@ bool screen_t::restore_mode(const string_t& name) {
     return is_done;
 }
 
+// The user may have turned to a projector since then. A monitor that is off for a moment has no mode.
+void screen_t::forget_replaced_modes() {
+    if (old_modes_.empty())
+        return;
+    const randr_t randr(x11_);
+    const size_t replaced = std::erase_if(old_modes_, [&](const auto& old) {
+        const RRMode mode = current_mode(randr, old.first);
+        return mode && mode != fitted_modes_[old.first];
+    });
+    if (replaced > 0)
+        note_old_modes();
+}
+
 void screen_t::note_old_modes() {
     std::vector<unsigned long> modes;
     for (const auto& [output, mode] : old_modes_)
-        modes.insert(modes.end(), {output, mode});
+        modes.insert(modes.end(), {output, mode, fitted_modes_[output]});
     XChangeProperty(x11_.display(),
                     x11_.root_window(),
                     old_modes_property(x11_),

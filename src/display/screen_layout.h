@@ -64,16 +64,18 @@ public:
     void add_listener(listener_t listener);
     void remove_listener(const void* bound_object); // it isn't running any more when this returns
 
-    // Gives the monitor the mode that fits a window of this size best: little of the window stays empty, and
-    // little of the picture has no room. False when there is no such monitor, or the X server refuses.
+    // Gives the monitor its largest mode for which a window of this size has room, or leaves it as it is
+    // where it has none. False when there is no such monitor, or the X server refuses.
     bool fit_mode(const string_t& monitor, extent_t size);
-    // Gives it back what it had before the first fit_mode(). False when that isn't possible now.
+    // Gives it back what it had before the first fit_mode(), unless its user has chosen another mode since
+    // then. False when that isn't possible now.
     bool restore_mode(const string_t& monitor);
     void restore_modes(); // of all
 
 private:
     void read_soon(_XEvent& event);
     void read();
+    void forget_replaced_modes();
     void note_old_modes();
 
     const log_source_t log_{"screen"};
@@ -86,7 +88,7 @@ private:
     // Only "x11" touches what follows.
     bool is_reading_soon_ = false;
     std::vector<listener_t> listeners_;
-    std::map<unsigned long, unsigned long> old_modes_; // by output
+    std::map<unsigned long, unsigned long> old_modes_, fitted_modes_; // by output
 };
 
 // Gives the monitors the modes back that a killed process has changed.

@@ -74,10 +74,7 @@ TEST(x_screen, gives_a_monitor_a_mode_that_fits_and_its_own_one_back) {
         screen_t screen(x11);
         const struct {
             extent_t wanted, given;
-        } cases[] = {{{1280, 1024}, {1280, 1024}},
-                     {{64, 64}, {640, 480}},
-                     {{1500, 1000}, {1400, 1050}},
-                     {{1590, 1190}, {1600, 1200}}}; // the next smaller one leaves a quarter empty
+        } cases[] = {{{1280, 1024}, {1280, 1024}}, {{64, 64}, {1280, 1024}}, {{1500, 1000}, {1400, 900}}};
         for (const auto& [wanted, given] : cases) {
             EXPECT_TRUE(screen.fit_mode("", wanted));
             EXPECT_TRUE(eventually([&] { return size(screen) == given; }))
@@ -96,24 +93,43 @@ TEST(x_screen, gives_a_monitor_a_mode_that_fits_and_its_own_one_back) {
         EXPECT_TRUE(eventually([&] { return size(screen) == extent_t(1600, 1200); }));
         EXPECT_TRUE(screen.fit_mode("", {1500, 1000}));
         // As a desktop does that has adapted to the monitor: the old mode needs a larger screen again.
-        desktop.run({"xrandr", "--fb", "1400x1050"});
+        desktop.run({"xrandr", "--fb", "1400x900"});
     }
     EXPECT_EQ(size(screen_t(x11)), (extent_t{1600, 1200}));
 }
 
-TEST(x_screen, gives_a_monitor_the_mode_back_that_a_killed_process_has_changed) {
-    const test_desktop_t desktop({1600, 1200}, test_desktop_t::server_t::monitors);
-    child_process_t process([] {
-        x_dispatcher_t x11;
-        screen_t screen(x11);
-        return screen.fit_mode("", {1280, 1024}) ? raise(SIGKILL) : 1;
-    });
-    EXPECT_EQ(process.wait(), 128 + SIGKILL);
+TEST(x_screen, leaves_a_monitor_the_mode_that_its_user_has_chosen_since) {
+    test_desktop_t desktop({1600, 1200}, test_desktop_t::server_t::monitors);
     x_dispatcher_t x11;
-    const auto size = [&] { return screen_t(x11).layout().primary().rect.extent(); };
-    EXPECT_EQ(size(), (extent_t{1280, 1024}));
-    undo_fit_mode(x11);
-    EXPECT_EQ(size(), (extent_t{1600, 1200}));
+    screen_t screen(x11);
+    const auto has_size = [&](extent_t size) {
+        return eventually([&] { return screen.layout().primary().rect.extent() == size; });
+    };
+    EXPECT_TRUE(screen.fit_mode("", {800, 600}));
+    EXPECT_TRUE(has_size({800, 600}));
+    desktop.set_monitor("DUMMY0", "--mode 1280x1024");
+    EXPECT_TRUE(has_size({1280, 1024}));
+    screen.restore_modes();
+    EXPECT_EQ(screen_t(x11).layout().primary().rect.extent(), (extent_t{1280, 1024}));
+}
+
+TEST(x_screen, gives_a_monitor_the_mode_back_that_a_killed_process_has_changed) {
+    test_desktop_t desktop({1600, 1200}, test_desktop_t::server_t::monitors);
+    for (const bool has_chosen_since : {false, true}) {
+        child_process_t process([] {
+            x_dispatcher_t x11;
+            screen_t screen(x11);
+            return screen.fit_mode("", {1280, 1024}) ? raise(SIGKILL) : 1;
+        });
+        EXPECT_EQ(process.wait(), 128 + SIGKILL);
+        x_dispatcher_t x11;
+        const auto size = [&] { return screen_t(x11).layout().primary().rect.extent(); };
+        EXPECT_EQ(size(), (extent_t{1280, 1024}));
+        if (has_chosen_since)
+            desktop.set_monitor("DUMMY0", "--mode 800x600");
+        undo_fit_mode(x11);
+        EXPECT_EQ(size(), has_chosen_since ? extent_t(800, 600) : extent_t(1600, 1200));
+    }
 }
 
 TEST(x_screen, is_one_monitor_where_none_is_known) {

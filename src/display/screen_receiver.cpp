@@ -1,5 +1,6 @@
 #include "display/screen_receiver.h"
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <utility>
@@ -15,7 +16,10 @@ namespace {
 // What a peer may have memory made for, in bytes: pictures, samples, streams of videos, and what has come of
 // a frame. Beside three monitors of 4K, 50 000 tiles find room in it: 25 full screens. A record on its way,
 // of 64 MiB at most, comes on top: altogether this process stays below 500 MB.
-constexpr uint64_t most_memory = 450'000'000;
+constexpr uint64_t usual_memory = 450'000'000;
+// A video that fills a larger monitor than one of 4K takes more, 720 MB at 5K, or a part of it would stand
+// still. So that gets more in proportion, up to an eighth of this computer's memory.
+constexpr uint64_t usual_pixels = 3840 * 2160;
 // The largest picture leaves room for the samples of a whole frame; one of 8K even for those at 4:4:4.
 constexpr uint64_t most_pixels = 45'000'000;
 
@@ -30,8 +34,8 @@ uint64_t memory_of(extent_t size) {
 } // namespace
 
 struct screen_receiver_t::state_t {
-    state_t(worker_pool_t* pool, screen_receiver_listener_t& l, bool c)
-        : listener(l), can_reset(c), decoder(pool) {}
+    state_t(worker_pool_t* pool, screen_receiver_listener_t& l, bool c, uint64_t r)
+        : listener(l), can_reset(c), ram(r), decoder(pool) {}
 
     // Whether the record comes next in the stream. If not, something is missing, and the caller has nothing
     // else to do with the record.
@@ -73,6 +77,8 @@ struct screen_receiver_t::state_t {
     const log_source_t log{"screen receiver"};
     screen_receiver_listener_t& listener;
     const bool can_reset;
+    const uint64_t ram;
+    uint64_t most_memory = usual_memory;
     picture_decoder_t decoder;
     cursor_receiver_cache_t pointers;
 
@@ -120,8 +126,8 @@ void screen_receiver_t::state_t::replace(ref_ptr<remote_picture_t>& picture) {
 }
 
 screen_receiver_t::screen_receiver_t(worker_pool_t* pool, screen_receiver_listener_t& listener,
-                                     bool can_reset)
-    : state_(new state_t(pool, listener, can_reset)) {}
+                                     bool can_reset, uint64_t ram)
+    : state_(new state_t(pool, listener, can_reset, ram)) {}
 screen_receiver_t::~screen_receiver_t() = default;
 
 void screen_receiver_t::handle(const ref_ptr<peer::stream_control_t>& record) {
@@ -181,7 +187,9 @@ void screen_receiver_t::handle(const ref_ptr<peer::format_t>& record) {
             other->rest();
     }
     state.monitor = record->monitor;
-    state.decoder.restart(size, most_memory - 2 * memory_of(size));
+    state.most_memory =
+        std::max(state.most_memory, std::min(usual_memory * pixels_of(size) / usual_pixels, state.ram / 8));
+    state.decoder.restart(size, state.most_memory - 2 * memory_of(size));
     auto& picture = state.pictures[record->monitor];
     if (picture && picture->size() == size)
         return;

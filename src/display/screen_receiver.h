@@ -39,8 +39,10 @@ public:
 // record, so a viewer that is slow holds up the line, and in the end the coder.
 class screen_receiver_t {
 public:
-    // `can_reset`: the other computer has peer::capability_t::encoder_reset.
-    screen_receiver_t(worker_pool_t* pool, screen_receiver_listener_t& listener, bool can_reset);
+    // `can_reset`: the other computer has peer::capability_t::encoder_reset. `ram`: the memory of this one,
+    // in bytes; where that is large, pictures of very large monitors may take more of it.
+    screen_receiver_t(worker_pool_t* pool, screen_receiver_listener_t& listener, bool can_reset,
+                      uint64_t ram = 0);
     ~screen_receiver_t();
 
     void handle(const ref_ptr<peer::monitors_t>& record);

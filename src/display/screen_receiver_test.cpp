@@ -34,7 +34,7 @@ uint64_t allocated() {
 
 class test_host_t : screen_receiver_listener_t {
 public:
-    explicit test_host_t(bool can_reset) : receiver_(nullptr, *this, can_reset) {}
+    explicit test_host_t(bool can_reset, uint64_t ram = 0) : receiver_(nullptr, *this, can_reset, ram) {}
 
     void list(int32_t monitors) {
         const auto list = make_ref<peer::monitors_t>();
@@ -106,6 +106,15 @@ public:
     uint64_t most() const { return most_ / megabyte; }
     bool was_refused() const { return was_refused_; }
     bool has_picture(uint8_t monitor) { return pictures_[monitor]; }
+    uint32_t black_tiles() const { // of the last picture
+        const surface_t& shown = seen_.back()->shown();
+        uint32_t count = 0;
+        for (int32_t y = 0; y < shown.height(); y += tile_size) {
+            for (int32_t x = 0; x < shown.width(); x += tile_size)
+                count += *shown.pixel(x, y) == 0;
+        }
+        return count;
+    }
 
 private:
     struct stream_t {
@@ -227,6 +236,17 @@ TEST(screen_receiver, has_room_for_a_video_on_a_large_monitor) {
         host.send_samples(subsampling_t::yuv420);
     host.send_video();
     EXPECT_FALSE(host.was_refused());
+}
+
+// Each of its tiles needs a decoder.
+TEST(screen_receiver, shows_every_part_of_a_video_on_a_wider_one) {
+    pixel_kernels_init();
+    constexpr uint64_t ram = 8'000'000'000;
+    test_host_t host(true, ram);
+    host.announce(0, {5120, 2160});
+    host.send_video();
+    EXPECT_FALSE(host.was_refused());
+    EXPECT_EQ(host.black_tiles(), 0u);
 }
 
 // One that is plugged in on the left gets the number of the one that is seen.

@@ -39,6 +39,8 @@ public:
         if (shown == frames_.end())
             return;
         const uint64_t lag_ms = now_ms - shown->sent_ms;
+        if (shown->with_before < least_large)
+            follow_way(lag_ms);
         if (shown->with_before >= least_large && lag_ms >= slowest_ms_) {
             slowest_ms_ = lag_ms;
             slowest_bytes_ = shown->with_before;
@@ -84,12 +86,29 @@ private:
             bytes += frame.bytes;
         return bytes;
     }
+    // What is small, and alone, takes as long as the way does. That may become longer, as for a laptop that
+    // goes on over a mobile network: then nothing comes as soon as at first, however little is sent.
+    void follow_way(uint64_t lag_ms) {
+        constexpr uint32_t enough = 8; // for one of a few, the viewer may have been busy
+        constexpr uint64_t much_longer_ms = 50;
+        way_ms_ = std::min(way_ms_, lag_ms);
+        if (++small_frames_ < enough)
+            return;
+        if (least_ms_ && way_ms_ > *least_ms_ + much_longer_ms) {
+            least_ms_ = way_ms_;
+            slowest_ms_ = 0;
+        }
+        way_ms_ = UINT64_MAX;
+        small_frames_ = 0;
+    }
 
     std::deque<frame_t> frames_;
     std::optional<uint64_t> least_ms_; // from sending to showing; none while he has told of no frame
     uint64_t slowest_ms_ = 0;          // of a large one, and what was on the way then
     uint32_t slowest_bytes_ = 0;
     uint64_t last_late_ms_ = 0;
+    uint64_t way_ms_ = UINT64_MAX; // the quickest of the last small ones
+    uint32_t small_frames_ = 0;
     size_t most_frames_ = 4;
 };
 

@@ -57,7 +57,7 @@ public:
     void set_lossless(bool on);                   // 4:4:4, which is exact at level 9
     void set_vp8_quality(uint32_t quality);       // 0 to 63
 
-    // The viewer has lost the thread (command 18), or wants to see everything anew (command 15).
+    // The viewer has lost the thread: peer::session_command_t::reset.
     void request_reset();
 
     void send_pointer(const ref_ptr<cursor_shape_t>& shape); // each one that the pointer takes

@@ -176,7 +176,7 @@ private:
         case 1:
             return bytes.slice(0, anywhere());
         default:
-            const blob_t changed = blob_clone(bytes);
+            const blob_t changed(bytes.bytes());
             const_cast<uint8_t*>(changed.data())[anywhere()] ^= static_cast<uint8_t>(1 + random_() % 255);
             return changed;
         }
@@ -295,6 +295,38 @@ TEST_F(screen_stream, sends_fewer_frames_to_a_viewer_who_is_slow) {
     EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
     EXPECT_LE(viewer.most_waiting, 8u); // else 60
     sender.set_enabled(false);
+}
+
+// As for a laptop that goes on over a mobile network. Nothing comes as soon as at first any more, however
+// little is sent.
+TEST_F(screen_stream, sends_no_less_where_the_way_becomes_longer) {
+    std::atomic<uint32_t> way_ms = 0, frames = 0, told = 0;
+    std::vector<std::jthread> words; // on their way back
+    viewer.on_frame_shown = [&](uint8_t number) {
+        ++frames;
+        words.emplace_back([&, number] {
+            sleep_ms(way_ms);
+            sender.set_shown(number);
+            ++told;
+        });
+    };
+    const auto frames_for_window = [&] {
+        const uint32_t before = frames;
+        desktop.draw(0, {0, 0, 128, 128});
+        EXPECT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+        EXPECT_TRUE(eventually([&] { return told == frames; }));
+        return frames - before;
+    };
+    sender.set_layout(desktop.layout());
+    sender.set_enabled(true);
+    ASSERT_TRUE(viewer.comes_to_see(0, desktop.picture(0)));
+    frames_for_window();
+    way_ms = 200;
+    for (int i = 0; i < 5; ++i) // at first it looks like a thin line
+        frames_for_window();
+    EXPECT_TRUE(eventually([&] { return frames_for_window() < 5; }));
+    sender.set_enabled(false);
+    EXPECT_TRUE(comes_to_rest(100));
 }
 
 // He tells nothing of what he couldn't read, for which the host would wait for five seconds.

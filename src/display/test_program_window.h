@@ -40,6 +40,20 @@ public:
         XMoveWindow(display_, window_, corner.x, corner.y);
         XSync(display_, False);
     }
+    void become_icon() { // as with window managers that keep it mapped, below all others
+        const Atom state = XInternAtom(display_, "WM_STATE", False);
+        constexpr long iconic[] = {3, 0};
+        XChangeProperty(display_,
+                        window_,
+                        state,
+                        state,
+                        32,
+                        PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(iconic),
+                        2);
+        XLowerWindow(display_, window_);
+        XSync(display_, False);
+    }
     // Where each click since the last call was, in the window.
     std::vector<point_t> clicks() {
         XSync(display_, False);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <tuple>
 #include <utility>
 
 namespace app {
@@ -109,11 +111,28 @@ void view_port_t::set_mode(view_mode_t mode) {
 }
 
 void view_port_t::set_pan(float x, float y) {
+    if (is_resting_)
+        return;
     const rect_t before = place();
     pan_x_ = std::clamp(x, 0.0F, 1.0F);
     pan_y_ = std::clamp(y, 0.0F, 1.0F);
     if (place() != before)
         surface_.request_draw();
+}
+
+void view_port_t::set_pressed(bool on) {
+    constexpr int32_t farthest = 30; // no finger is more exact, and a mouse has slowed down by then
+    if (!on || is_resting_) {
+        is_resting_ = on;
+        return;
+    }
+    const std::pair pan(pan_x_, pan_y_);
+    const point_t moved = place().top_left();
+    std::tie(pan_x_, pan_y_) = seen_pan_;
+    const point_t way = moved - place().top_left();
+    is_resting_ = std::max(std::abs(way.x), std::abs(way.y)) > farthest;
+    if (!is_resting_)
+        std::tie(pan_x_, pan_y_) = pan;
 }
 
 void view_port_t::set_active(bool on) {
@@ -192,6 +211,7 @@ void view_port_t::on_presented() {
     if (monitor == monitors_.end())
         return;
     monitor->second.is_seen = true;
+    seen_pan_ = {pan_x_, pan_y_};
     if (const callable_t<void()> drawn = drawn_) // which may end the view
         drawn();
 }

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "base/containers/callable.h"
 #include "base/names.h"
@@ -55,6 +56,10 @@ public:
     void set_mode(view_mode_t mode);
     view_mode_t mode() const { return mode_; }
     void set_pan(float x, float y); // see picture_place()
+    // Whether a button is down. Where the view has moved far since the user last saw it, it goes back, and
+    // rests until the button is up: a finger comes down anywhere, and means what it touches.
+    void set_pressed(bool on);
+    bool is_resting() const { return is_resting_; }
     void set_pointer_mode(remote_pointer_mode_t mode);
     void set_active(bool on); // the other user's pointer is drawn only while the view is; at first it isn't
 
@@ -86,6 +91,8 @@ private:
     view_mode_t mode_ = view_mode_t::shrink;
     float pan_x_ = 0;
     float pan_y_ = 0;
+    std::pair<float, float> seen_pan_; // of the last picture that the user has seen
+    bool is_resting_ = false;
     bool is_active_ = false;
     ref_ptr<cursor_shape_t> shape_;
     std::unique_ptr<painting_t> pointer_painting_;

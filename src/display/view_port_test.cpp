@@ -75,6 +75,34 @@ TEST(view_port, pans_only_what_is_larger) {
     EXPECT_EQ(view.to_picture({0, 50}), point_t(50, 0));
 }
 
+// The pointer jumps to it, and the view would follow.
+TEST(view_port, rests_below_a_finger) {
+    test_surface_t surface;
+    surface.view = {300, 200};
+    view_port_t view(surface);
+    view.show_picture(0, make_ref<remote_picture_t>(extent_t{1000, 100}));
+    view.set_mode(view_mode_t::original);
+    surface.presented();
+    constexpr point_t place = {290, 50};
+    view.set_pan(1, 0);
+    view.set_pressed(true);
+    EXPECT_EQ(view.to_picture(place), point_t(290, 0));
+    view.set_pan(0.9F, 0);
+    EXPECT_EQ(view.to_picture(place), point_t(290, 0)) << "it trembles";
+    view.set_pressed(false);
+    view.set_pan(0.07F, 0); // as for one that comes down near the left edge
+    view.set_pressed(true);
+    EXPECT_EQ(view.to_picture(place), point_t(290, 0));
+    view.set_pressed(false);
+
+    view.set_pan(1, 0);
+    surface.presented();
+    view.set_pressed(true);
+    EXPECT_EQ(view.to_picture(place), point_t(990, 0)) << "he has seen where a mouse has moved it";
+    view.set_pan(0, 0);
+    EXPECT_EQ(view.to_picture(place), point_t(290, 0)) << "he pulls something along";
+}
+
 TEST(view_port, shows_the_other_pointer_while_it_is_used) {
     using enum remote_pointer_mode_t;
     struct {

@@ -149,16 +149,15 @@ bool dark_screen_t::darken() {
         if (!gamma || is_dark(values_of(*gamma)))
             continue;
         was_light = true;
-        std::vector<uint16_t> values = values_of(*gamma);
-        if (read_saved(x11_, crtc).empty())
-            XChangeProperty(x11_.display(),
-                            x11_.root_window(),
-                            property_of(x11_, crtc),
-                            XA_CARDINAL,
-                            16,
-                            PropModeReplace,
-                            reinterpret_cast<const unsigned char*>(values.data()),
-                            static_cast<int>(values.size()));
+        std::vector<uint16_t> values = values_of(*gamma); // what was set last, perhaps while it was dark
+        XChangeProperty(x11_.display(),
+                        x11_.root_window(),
+                        property_of(x11_, crtc),
+                        XA_CARDINAL,
+                        16,
+                        PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(values.data()),
+                        static_cast<int>(values.size()));
         std::ranges::fill(values, uint16_t{0});
         set_gamma(x11_, crtc, values);
     }

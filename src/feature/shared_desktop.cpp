@@ -28,6 +28,7 @@ shared_desktop_t::shared_desktop_t(config_store_t& settings, dispatcher_t& ui,
       overrides_mouse_(settings, layer_id_t::none, "kl.security.override_local_mouse", posted_apply()) {
     overlay_thread.post([] { set_current_thread_name("overlays"); });
     follow_login_sessions(bus);
+    undo_fit_mode(x11); // a killed predecessor's
     injector.on_protection({&overlays, &overlay_screen_t::keep_clear});
     try {
         capture_ = std::make_unique<screen_capture_t>(screen);

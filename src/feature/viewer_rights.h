@@ -37,16 +37,20 @@ public:
         if (std::exchange(states_[permission], state) != state)
             changed_();
     }
+    // The viewer hears of it before anything ends or begins here, or he would take it for a wish of the
+    // host's.
     void set_granted(const permission_profile_t& profile,
-                     const permission_map_t<peer::feature_state_t>& states, uint32_t user) {
+                     const permission_map_t<peer::feature_state_t>& states, uint32_t user,
+                     const callable_t<void()>& tell_viewer) {
         grants_[user] = profile;
         granted_by_ = user;
         const bool was_away = !std::exchange(is_granter_at_screen_, true);
-        if (std::exchange(states_, states) != states || was_away)
-            changed_();
+        if (std::exchange(states_, states) == states && !was_away)
+            return;
+        tell_viewer();
+        changed_();
     }
-    // Without him, only what a password gives goes on: tunnels and the VPN need no backend. The viewer hears
-    // of it before anything ends or begins here, or he would take it for a wish of the host's.
+    // Without him, only what a password gives goes on: tunnels and the VPN need no backend.
     void set_granter_at_screen(bool is_there, const callable_t<void()>& tell_viewer) {
         if (std::exchange(is_granter_at_screen_, is_there) == is_there)
             return;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "input/input_devices.h"
+#include "input/keysyms.h"
 
 namespace app {
 
@@ -125,13 +126,31 @@ void borrowed_keys_t::catch_up() {
     noted_ = search.found.size();
 }
 
+// On a German keyboard, Control + Z keeps its key while that writes Greek.
+void borrowed_keys_t::find_command(view_key_event_t& event) const {
+    const bool has_alt_gr = event.state & Mod5Mask;
+    const bool is_command = event.state & (ControlMask | Mod1Mask | Mod4Mask) && !has_alt_gr;
+    if (!is_command || keysym_character(event.keysym) <= U'~' || !keymap_)
+        return;
+    for (unsigned group = 0; group < group_count; ++group) {
+        unsigned used = 0;
+        KeySym keysym = 0;
+        XkbTranslateKeyCode(
+            keymap_.get(), event.keycode, XkbBuildCoreState(event.state, group), &used, &keysym);
+        if ((keysym >= 'a' && keysym <= 'z') || (keysym >= 'A' && keysym <= 'Z')) {
+            event.keysym = static_cast<uint32_t>(keysym);
+            return;
+        }
+    }
+}
+
 void borrowed_keys_t::correct(view_key_event_t& event) {
     if (!event.is_down) // it goes up as it went down
         return;
     x11_.send([&] {
         catch_up();
         if (own_[event.keycode])
-            return;
+            return find_command(event);
         for (const meaning_t& meaning : meanings_ | std::views::reverse) {
             if (meaning.keycode != event.keycode || static_cast<int32_t>(event.time - meaning.since) < 0)
                 continue;

@@ -20,6 +20,8 @@ namespace app {
 //
 //   borrowed_keys_t borrowed_keys(x11);
 //   borrowed_keys.correct(event); // before key_composer_t::handle_key(event)
+//
+// It also gives a command its Latin letter where the user writes in another alphabet, as his programs do.
 class borrowed_keys_t {
 public:
     explicit borrowed_keys_t(x_dispatcher_t& x11);
@@ -42,6 +44,7 @@ private:
     void on_event(_XEvent& event);
     void note(_XEvent& event);
     void catch_up();
+    void find_command(view_key_event_t& event) const;
 
     x_dispatcher_t& x11_;
 

@@ -195,6 +195,21 @@ TEST_F(devices_t, tell_when_their_user_is_there) {
     EXPECT_TRUE(eventually([&] { return !local_input.is_idle(); }));
 }
 
+// Another one comes while they are blocked, such as a keyboard without a cable that has slept.
+TEST_F(devices_t, tell_that_their_user_is_there_after_they_were_blocked) {
+    x_dispatcher_t x11;
+    local_input_monitor_t local_input(x11);
+    input_blocker_t blocker(
+        x11, local_input, [](const std::vector<uint32_t>&) {}, false);
+    blocker.block();
+    desktop_.run({"xinput", "disable", "keyboard"});
+    desktop_.run({"xinput", "enable", "keyboard"});
+    EXPECT_TRUE(eventually([&] { return !keyboard_works(); }));
+    blocker.release();
+    mouse_.move(5, 5);
+    EXPECT_TRUE(eventually([&] { return local_input.is_mouse_busy(); }));
+}
+
 TEST(ubuntu_bionic_with_i915, reads_the_system_and_its_modules) {
     const scratch_dir_t folder;
     const auto probe = [&](const char* release, const char* modules) {

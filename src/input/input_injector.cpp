@@ -131,17 +131,21 @@ void input_injector_t::press_modifiers_again() {
     }
 }
 
-// In the active group, or in another one that is switched to for as long as it takes.
+// In the active group, or in another one that is switched to for as long as it takes. For a command it isn't:
+// in another alphabet, programs know Control + Z by the letter that its key has in one of the other groups.
 std::optional<keyboard_map_t::way_t> input_injector_t::find_way(char32_t character,
                                                                 const state_t& state) const {
     const auto find = [&](uint8_t group) {
         return map_->find(character, group, state.modifiers, map_->shortcuts());
     };
+    const bool is_command = state.modifiers & map_->shortcuts();
     auto way = find(state.group);
-    if (state.modifiers & map_->shortcuts())
+    if (is_command && character > U'~') // commands have Latin letters
         return way;
     for (uint8_t group = 0; !way && group < map_->group_count(); ++group)
         way = find(group);
+    if (way && is_command)
+        way->group = state.group;
     return way;
 }
 

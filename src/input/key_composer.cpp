@@ -32,6 +32,13 @@ static bool acts_here(uint32_t keysym) {
 }
 
 constexpr uint32_t levels = Mod3Mask | Mod5Mask; // AltGr and its kind, where they are on
+constexpr uint32_t layouts = 3 << 13;            // all but the first, where one of them is active
+
+// Alt + ^ changes windows, and waits for no letter.
+static bool is_command(const view_key_event_t& event) {
+    return event.keysym >= XKB_KEY_dead_grave && event.keysym <= XKB_KEY_dead_longsolidusoverlay &&
+           event.state & (ControlMask | Mod1Mask | Mod4Mask) && !(event.state & levels);
+}
 
 struct modifier_t {
     uint32_t bit;
@@ -109,9 +116,21 @@ void key_composer_t::drop_modifiers(uint32_t dropped) {
     }
 }
 
+// Alt or Super open a menu when they go up alone. With Control in between they do nothing.
+void key_composer_t::keep_menus_shut() {
+    uint32_t held = 0;
+    for (const auto& [keycode, sent] : down_)
+        held |= sent.modifier;
+    if (!(held & (Mod1Mask | Mod4Mask)) || held & ControlMask)
+        return;
+    for (const bool is_down : {true, false})
+        send({op_t::key, KC_LCTRL, 0}, is_down);
+}
+
 void key_composer_t::release_keys() {
     dead_keys_.reset();
     compose_keys_.reset();
+    keep_menus_shut(); // he may have turned to another window by Alt + Tab
     for (const auto& [keycode, sent] : std::exchange(down_, {}))
         send(sent, false);
 }
@@ -154,7 +173,7 @@ void key_composer_t::press(const view_key_event_t& event) {
     if (!is_modifier(event.keysym))
         take_modifiers(event.state);
 
-    if (wanted_ != characters_t::none && !is_modifier(event.keysym)) {
+    if (wanted_ != characters_t::none && !is_modifier(event.keysym) && !is_command(event)) {
         uint32_t character = 0;
         dead_key_table_t::result_t result = compose(event.keysym, character);
         if (result == dead_key_table_t::dead_key_broken) {
@@ -173,16 +192,20 @@ void key_composer_t::press(const view_key_event_t& event) {
     const char32_t character = event.keysym == XKB_KEY_space ? 0 : keysym_character(event.keysym);
     if (wanted_ != characters_t::none && chooses_level(event.keysym))
         return;
+    // Who works here from afar has this computer switch to another layout for a character, and back. The
+    // computer that is seen here only knows the usual one.
+    const bool may_differ = dead_key_table_t::is_accent(character) || event.state & (levels | layouts);
     if (character && key &&
-        (wanted_ == characters_t::all || (wanted_ == characters_t::accents &&
-                                          (dead_key_table_t::is_accent(character) || event.state & levels))))
+        (wanted_ == characters_t::all || (wanted_ == characters_t::accents && may_differ)))
         press(event.keycode, {op_t::char_key, key, character});
     else if (key)
         press(event.keycode, {op_t::key, key, 0, modifier_of(key_of(event, false))});
     else if (has_characters_ && character) // the keys of on-screen keyboards, for instance
         press(event.keycode, {op_t::character, KC_INVALID, character});
-    else
+    else {
         log_write_l5(log_, "the key %u has no code", uint32_t{event.keycode});
+        keep_menus_shut();
+    }
 }
 
 void key_composer_t::press(uint8_t keycode, const sent_t& sent) {

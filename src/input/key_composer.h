@@ -37,10 +37,13 @@ enum class characters_t {
 //   keys.release_keys();                                          // the window loses the focus
 //
 //   a dead key and what follows    a character, unless the session wants none; so does a Compose key
+//   a dead key in a command        the key itself, as for Alt + ^
 //   a key that has a character     key and character, where the session wants this one
 //   AltGr                          nothing, but its characters: it may be Alt there
 //   a key that has none            the key that does the same on a usual keyboard: also Caps Lock, where it
 //                                  has been made a Control key
+//   a key that only acts here      nothing: Space, where Super + Space changes his layout. But Alt and Super
+//                                  get a touch of Control then, or they would open a menu there
 //
 // A key goes up as it went down, whatever modifiers have changed since. One that goes down while a modifier
 // is on of which the other computer hasn't heard, takes it along: it was pressed in another window, or on the
@@ -70,6 +73,7 @@ private:
     void press(const view_key_event_t& event);
     void take_modifiers(uint32_t state); // those that are on
     void drop_modifiers(uint32_t modifiers);
+    void keep_menus_shut();
     void press(uint8_t keycode, const sent_t& sent);
     void send(const sent_t& sent, bool is_down);
 

@@ -39,8 +39,11 @@ void local_input_monitor_t::set_overrides(bool keyboard, bool mouse) {
     override_mouse_ = mouse;
 }
 
+// A blocked device moves nothing: what was found meanwhile, as another one came, lacks it.
 void local_input_monitor_t::set_blocked(bool on) {
     is_blocked_ = on;
+    if (!on)
+        x11_.send({this, &local_input_monitor_t::find_devices});
 }
 
 void local_input_monitor_t::add_listener(listener_t listener) {

@@ -23,14 +23,15 @@ class typing_t : public testing::Test {
 protected:
     typing_t() { log_set_file_path(host_desktop_.path("log")); }
 
-    // A program on the host's desktop, with a file to which it writes what it reads. It comes before others:
-    // on a busy machine it would read a key after its meaning has changed.
+    // A program on the host's desktop, with a file to which it writes what it reads. It comes before others,
+    // for which it has to be root's: on a busy machine it would read a key after its meaning has changed.
     child_process_t start_reader(const char* pause_ms = "0") {
-        child_process_t reader = host_desktop_.start({"nice",
-                                                      "--adjustment=-20",
-                                                      HELPERS "/text_reader_helper",
-                                                      host_desktop_.path("typed"),
-                                                      pause_ms});
+        child_process_t reader = start_program({.arguments = {"nice",
+                                                              "--adjustment=-20",
+                                                              HELPERS "/text_reader_helper",
+                                                              host_desktop_.path("typed"),
+                                                              pause_ms},
+                                                .environment = {"DISPLAY=" + host_desktop_.display()}});
         host_desktop_.wait_for_window("reader");
         return reader;
     }
@@ -318,6 +319,18 @@ TEST_F(typing_t, gets_what_other_programs_type_for_the_viewer) {
     }
 }
 
+// Somebody works at the viewer's computer from afar, in another alphabet than the one that is active there.
+TEST_F(typing_t, reaches_a_session_in_a_session) {
+    const child_process_t reader = start_reader();
+    host_t host(host_desktop_), between(viewer_desktop_);
+    viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
+    set_layout(viewer_desktop_, {"us,ru", ","});
+    set_layout(host_desktop_, {"us,ru", ","});
+    viewer.set_peer(all_capabilities, characters_t::accents); // both are American
+    between.deliver(text_record("Привет, all!"));
+    expect_typed("Привет, all!");
+}
+
 TEST_F(typing_t, works_with_viewers_and_hosts_that_know_less) {
     const child_process_t reader = start_reader();
     host_t host(host_desktop_);
@@ -466,7 +479,8 @@ TEST_F(typing_t, commands_reach_the_same_key_in_another_alphabet) {
     host_t host(host_desktop_);
     viewer_t viewer(viewer_desktop_.display(), {&host, &host_t::deliver});
     viewer.set_peer(all_capabilities, characters_t::all);
-    constexpr uint8_t control = 37, alt = 64, super = 133, shift = 50, key_c = 54, key_q = 24;
+    constexpr uint8_t control = 37, alt = 64, super = 133, shift = 50, key_c = 54, key_q = 24,
+                      key_backtick = 49, key_y = 29; // where a German "z" is
     const struct {
         test_layout_t from, to;
         std::vector<uint8_t> modifiers;
@@ -479,6 +493,9 @@ TEST_F(typing_t, commands_reach_the_same_key_in_another_alphabet) {
         {{"us", ""}, {"ru", ""}, {alt}, key_c, "<alt+Cyrillic_es>"},
         {{"ru", ""}, {"de", ""}, {super}, key_c, "<super+c>"},
         {{"us", ""}, {"fr", ""}, {control}, key_q, "<control+q>"}, // where that key writes "a"
+        {{"de", ""}, {"us", ""}, {alt}, key_backtick, "<alt+grave>"},
+        {{"de", ""}, {"us,gr", ",", 1}, {control}, key_y, "<control+Greek_zeta>"},
+        {{"de,gr", ",", 1}, {"us", ""}, {alt}, key_y, "<alt+z>"},
     };
     for (const auto& [from, to, modifiers, key, expected] : cases) {
         SCOPED_TRACE(from.name() + " to " + to.name());

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "actor/scheduler.h"
+#include "base/system/platform.h"
 #include "base/text/format.h"
 
 namespace app {
@@ -191,12 +192,18 @@ void ipc_port_t::request_writable() {
         is_writable_wanted_ = true;
 }
 
+uint64_t ipc_port_t::max_user_memory() {
+    constexpr uint64_t least = 256 << 20, most = uint64_t{2} << 30;
+    static const uint64_t found = std::clamp(system_total_ram() / 4, least, most);
+    return found;
+}
+
 void ipc_port_t::count_memory() {
     if (!user_)
         return;
     const uint64_t memory = uint64_t{link_.pending_output()} + link_.pending_input();
     user_->memory += memory - std::exchange(counted_memory_, memory);
-    if (user_->memory > max_user_memory && is_watched_) {
+    if (user_->memory > max_user_memory() && is_watched_) {
         log_write_l4(log_, "%S has too much waiting", process_.to_string());
         end();
     }

@@ -36,12 +36,13 @@ struct ipc_process_t {
 // has left comes at once, and the end.
 class ipc_port_t final : public vorlix::record_port_t {
 public:
-    // What all links of one user hold in memory together. Who makes it too much loses a link.
+    // What all links of one user hold in memory together. Who makes it too much loses a link. A backend has
+    // one for each viewer, and what its user copies, up to 64 MB, comes over all of them at once.
     struct user_t {
         uint32_t links = 0;
         uint64_t memory = 0;
     };
-    static constexpr uint64_t max_user_memory = 256 << 20;
+    static uint64_t max_user_memory();
 
     explicit ipc_port_t(link_end_t end, ipc_process_t process = {}, std::shared_ptr<user_t> user = nullptr);
     ~ipc_port_t() override;

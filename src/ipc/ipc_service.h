@@ -13,7 +13,7 @@
 
 namespace app {
 
-// Who may send a record to the service: a column of its dispatcher's table.
+// Who may send a record to the service: a column of ipc_record_table_t.
 class ipc_sender_t {
 public:
     static constexpr struct anybody_t {
@@ -60,7 +60,9 @@ public:
     static constexpr uint32_t max_processes = 1024;
     static constexpr uint32_t max_per_user =
         max_processes / 4; // of processes and of links; root has no limit
-    static constexpr uint32_t first_record_ms = 10000;
+    // Most processes connect before they read their settings and start their windows, which takes a slow
+    // computer its time.
+    static constexpr uint32_t first_record_ms = 60000;
 
     // Whether a login session is this user's. Without it, only the one at the screen is known.
     using owns_session_t = callable_t<bool(uint32_t login_session, uint32_t user_id)>;
@@ -70,7 +72,7 @@ public:
     ~ipc_service_t() override;
 
     ref_ptr<ipc_port_t> accept(); // one for each accept_msg_t; empty when the caller has gone meanwhile
-    // Waits for the first record: a hello_t or a session_request_t. Empty when none comes within ten seconds,
+    // Waits for the first record: a hello_t or a session_request_t. Empty when none comes within a minute,
     // and for who isn't what he claims to be, is a second one where there may be only one, or wants a session
     // without having said hello as a frontend.
     ref_ptr<packet_t> greet(const ref_ptr<ipc_port_t>& link);

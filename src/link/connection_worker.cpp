@@ -311,7 +311,6 @@ void connection_worker_t::handle(const fiber::msg_t& message) {
         return;
     const auto on_lost = [&](result_t result) { is_direct ? on_direct_lost(result) : on_relay_lost(result); };
     if (msg_cast<line_t::send_ntf_msg_t>(message)) {
-        wants_room_ = false;
         go_on();
     } else if (msg_cast<line_t::connect_msg_t>(message)) {
         if (is_direct)
@@ -544,7 +543,6 @@ void connection_worker_t::on_acknowledgement() {
     log_write_l6(log_, "has moved");
     if (owner_)
         owner_->send<connection_t::reroute_msg_t>();
-    wants_room_ = false;
     go_on();
 }
 
@@ -570,7 +568,6 @@ void connection_worker_t::on_direct_lost(result_t result) {
 void connection_worker_t::stay_with_relay() {
     move_timer_.cancel();
     output_ = output_t::relay;
-    wants_room_ = false;
     go_on();
 }
 

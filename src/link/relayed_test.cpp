@@ -139,8 +139,7 @@ TEST(relayed_connection, tells_the_relay_what_becomes_of_it) {
 // The other computer is at another relay of the same network.
 TEST(relayed_connection, goes_through_the_relay_where_the_other_computer_is) {
     const scratch_dir_t folder;
-    const std::string any_port = relay_process_t::own_address() + ":0";
-    relay_process_t relay(folder / "relay", {any_port, any_port});
+    relay_process_t relay(folder / "relay", {relay_process_t::new_address(), relay_process_t::new_address()});
     const auto settings_for = [&](bool first) { // "kl.vorlix.boot_addrs=FIRST;SECOND"
         std::string settings = relay.settings() + "kl.vorlix.direct=false\n";
         const size_t begin = settings.find("boot_addrs=") + 11, middle = settings.find(';', begin);

@@ -9,11 +9,13 @@
 #include <algorithm>
 #include <cstdlib>
 #include <random>
+#include <string>
 #include <vector>
 
 #include "base/bytes/reader.h"
 #include "net/packet_stream.h"
 #include "net/test_identity.h"
+#include "net/test_network.h"
 #include "net/test_sockets.h"
 #include "net/tls_stream.h"
 
@@ -166,22 +168,47 @@ TEST(peers, get_all_that_was_said_before_one_goes) {
     });
 }
 
-// Its computer has lost the network: it neither says so, nor confirms what it gets.
-TEST(peers, are_missed_when_they_vanish_while_data_are_under_way) {
-    run_in_fiber([] {
-        const test_listener_t listener;
-        const auto near = make_ref<tcp_socket_t>();
+// The end that is left of a connection. The other one's computer has lost the network: it neither says so,
+// nor confirms what it gets.
+struct lone_end_t {
+    explicit lone_end_t(const ip_address_t& address = loopback) {
+        const test_listener_t listener(address);
         const int next = dup(STDOUT_FILENO); // the number that the socket will have
         close(next);
-        ASSERT_EQ(near->connect(listener.address, listener.port, enough_time), result_success);
-        const auto far = listener.accept();
-        far->set_keepalive(true, 1000, 1000);
-
+        EXPECT_EQ(gone->connect(listener.address, listener.port, enough_time), result_success);
+        left = listener.accept();
+        left->set_keepalive(true, 1000, 1000);
         sock_filter drop_all[] = {BPF_STMT(BPF_RET | BPF_K, 0)};
         const sock_fprog program = {1, drop_all};
-        ASSERT_EQ(setsockopt(next, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
-        const end_t end = live(far, {});
-        EXPECT_EQ(end.result, result_t(result_category_t::posix, ETIMEDOUT));
+        EXPECT_EQ(setsockopt(next, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
+    }
+
+    const ref_ptr<tcp_socket_t> gone = make_ref<tcp_socket_t>();
+    ref_ptr<tcp_socket_t> left;
+};
+
+constexpr result_t timed_out(result_category_t::posix, ETIMEDOUT);
+
+TEST(peers, are_missed_when_they_vanish_while_data_are_under_way) {
+    run_in_fiber([] {
+        const lone_end_t end;
+        EXPECT_EQ(live(end.left, {}).result, timed_out);
+    });
+}
+
+// As when a laptop goes on in another network. The other computer may well be there.
+TEST(peers, are_missed_in_the_same_way_when_the_own_address_goes) {
+    const std::string cable = "&& ip link add near type veth peer name far && ip link set far up && "
+                              "ip link set near up && ip address add 10.0.0.1/24 dev near";
+    run_in_network("127.0.0.1", cable, [] {
+        run_in_fiber([] {
+            const lone_end_t end(ipv4_t(10, 0, 0, 1));
+            EXPECT_EQ(stream_write_all(*end.left, bytes_of("hello"), enough_time), result_success);
+            EXPECT_EQ(std::system("ip address flush dev near"), 0);
+            const auto got = fiber::fiber_wait_for<error_msg_t>(*end.left, enough_time);
+            ASSERT_TRUE(got.message);
+            EXPECT_EQ(got.as<error_msg_t>()->result, timed_out);
+        });
     });
 }
 

@@ -50,8 +50,8 @@ TEST(relay_status, tells_whether_the_proxy_wants_a_login) {
     status.state = relay_state_t::connecting;
     status.waits = 1;
     EXPECT_EQ(status.proxy_login_state(), result_proxy_login_required);
-    status.attempts.remove_first();
-    status.attempts.remove_first();
+    status.attempts.erase(status.attempts.begin());
+    status.attempts.erase(status.attempts.begin());
     EXPECT_EQ(status.proxy_login_state(), result_proxy_login_failed);
 }
 

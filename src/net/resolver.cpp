@@ -1,5 +1,6 @@
 #include "net/resolver.h"
 
+#include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
 
@@ -31,6 +32,13 @@ constexpr uint16_t server_port = 53;
 constexpr uint32_t answer_time = 2000;
 
 FIBER_NOTICE(resolve_msg_t); // its sender knows the outcome
+
+// Whoever types "1.234.567" means an ID, with dots as many people write them in large numbers. The system
+// takes it for an old form of 1.234.2.55, where some stranger is.
+bool is_grouped_number(const string_t& host) {
+    in_addr address{};
+    return std::ranges::count(host, '.') == 2 && inet_aton(host.c_str(), &address) != 0;
+}
 
 // What the system's resolver is asked. It takes as long as it likes, and can't be interrupted. So its thread
 // shares nothing but this with the fiber that asks, which may be gone when the answer comes, as may the
@@ -132,6 +140,8 @@ result_t ask_public_server(const string_t& host, ipv4_t& ipv4, deadline_t deadli
 result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_t deadline) {
     ipv4 = {};
     ipv6 = {};
+    if (is_grouped_number(host))
+        return vorlix_no_dns_entry;
     const result_t known = ask_system(host, ipv4, ipv6, deadline);
     if (known == result_quit || known == result_timeout || !ipv4.is_zero())
         return known;

@@ -121,6 +121,7 @@ TEST(resolver, finds_addresses_and_believes_only_the_server_that_it_asked) {
         {"damaged.test", vorlix_no_dns_entry, {}, false},
         {string_t(64, 'a') + ".test", vorlix_no_dns_entry, {}, false},
         {"192.0.2.7", result_success, {192, 0, 2, 7}, false},
+        {"1.234.567", vorlix_no_dns_entry, {}, false},
     };
     run_in_network(
         "127.0.0.1",

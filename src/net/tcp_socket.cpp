@@ -77,6 +77,12 @@ bool has_unconfirmed_bytes(int descriptor) {
            getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 && info.tcpi_state != TCP_CLOSE;
 }
 
+// The system gives up a connection that has stood only when nothing has come through for too long. But then
+// it tells the last trouble on the way, where it knows one: that no route begins at an address that has gone.
+int reason_of_break(int error) {
+    return error == ENETUNREACH || error == EHOSTUNREACH ? ETIMEDOUT : error;
+}
+
 // False when the other end sends no more.
 bool discard_input(int descriptor, bool& has_come) {
     ssize_t n = 1;
@@ -260,7 +266,7 @@ result_t tcp_socket_t::write(std::span<const uint8_t> bytes, uint32_t& count) {
 
 result_t tcp_socket_t::moved(ssize_t n, size_t wanted, direction_t& direction, uint32_t& count) {
     if (n < 0 && errno != EAGAIN)
-        return errno_to_result(errno);
+        return errno_to_result(reason_of_break(errno));
     count = n > 0 ? static_cast<uint32_t>(n) : 0;
     direction.bytes += count;
     if (count < wanted) {
@@ -317,7 +323,7 @@ void tcp_socket_t::on_ready(uint32_t events) {
         // The connection is gone both ways. What came before can still be read, and reading tells the end.
         uint8_t next = 0;
         if (::recv(socket_.fd(), &next, 1, MSG_PEEK) < 0)
-            return fail(errno);
+            return fail(reason_of_break(errno));
         change_interest(0, change_t::replace);
         events = poll_read | poll_write;
     }

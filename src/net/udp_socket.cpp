@@ -86,10 +86,6 @@ bool udp_socket_t::join_group(const endpoint_t& group) {
     return is_done;
 }
 
-bool udp_socket_t::set_multicast_loop(bool on) {
-    return set_option(IPPROTO_IP, IP_MULTICAST_LOOP, "multicast loop", on);
-}
-
 bool udp_socket_t::set_multicast_interface(int32_t index) {
     ip_mreqn request{};
     request.imr_ifindex = index;
@@ -105,16 +101,10 @@ bool udp_socket_t::set_receive_buffer(int bytes) {
 }
 
 bool udp_socket_t::set_broadcast(bool on) {
-    return set_option(SOL_SOCKET, SO_BROADCAST, "broadcast", on);
-}
-
-bool udp_socket_t::set_option(int level, int option, const char* name, bool on) {
     const int value = on;
-    if (setsockopt(socket_.fd(), level, option, &value, sizeof(value)) == 0) {
-        log_write_l6(log_, "%s is %i", name, value);
+    if (setsockopt(socket_.fd(), SOL_SOCKET, SO_BROADCAST, &value, sizeof(value)) == 0)
         return true;
-    }
-    log_write_l4(log_, "%s can't be %i (%i: %s)", name, value, errno, std::strerror(errno));
+    log_write_l4(log_, "broadcast can't be %i (%i: %s)", value, errno, std::strerror(errno));
     return false;
 }
 

@@ -27,13 +27,11 @@ public:
     // On every network interface; true when at least one of them takes part.
     bool join_group(const endpoint_t& group);
 
-    bool set_multicast_loop(bool on);            // whether this computer gets what it sends to a group
     bool set_multicast_interface(int32_t index); // by which that leaves, whatever the routes say
     bool set_receive_buffer(int bytes); // for many that come at once; only root gets more than the usual
     bool set_broadcast(bool on);        // whether it may send to broadcast addresses
 
 private:
-    bool set_option(int level, int option, const char* name, bool on);
     void receive();
 
     log_source_t log_{"udp"};

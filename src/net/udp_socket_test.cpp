@@ -81,11 +81,8 @@ TEST(udp_socket, reaches_groups_and_broadcast_addresses_when_it_may) {
                       0);
             EXPECT_TRUE(receiver.join_group(group)); // the new interface does
 
-            ASSERT_TRUE(sender.set_multicast_loop(true));
             ASSERT_TRUE(sender.send_to(group, bytes_of("to the group")));
             EXPECT_EQ(next_datagram(receiver), "to the group");
-            ASSERT_TRUE(sender.set_multicast_loop(false));
-            ASSERT_TRUE(sender.send_to(group, bytes_of("to others")));
 
             EXPECT_FALSE(sender.send_to(broadcast, bytes_of("not allowed")));
             ASSERT_TRUE(sender.set_broadcast(true));

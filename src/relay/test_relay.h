@@ -24,8 +24,7 @@ namespace vorlix {
 // A relay in a process of its own, which ends with this object, and its commands.
 class relay_process_t {
 public:
-    explicit relay_process_t(const string_t& folder,
-                             std::vector<std::string> addresses = {own_address() + ":0"}) {
+    explicit relay_process_t(const string_t& folder, std::vector<std::string> addresses = {new_address()}) {
         int input[2], output[2];
         EXPECT_EQ(pipe2(input, O_CLOEXEC) | pipe2(output, O_CLOEXEC), 0);
         input_.reset(input[1]);
@@ -70,9 +69,12 @@ public:
         }
     }
 
-    // Each process has its own, so that a relay finds its port free when it is started again.
-    static std::string own_address() {
-        return inet_ntoa({htonl((INADDR_LOOPBACK & 0xFF000000) | static_cast<uint32_t>(getpid()))});
+    // Each process has its own, with ports below those that the system chooses for somebody who may listen
+    // at all addresses. So a relay finds its port free when it is started again.
+    static std::string new_address() {
+        static uint16_t port = 20000;
+        const in_addr own{htonl((INADDR_LOOPBACK & 0xFF000000) | static_cast<uint32_t>(getpid()))};
+        return inet_ntoa(own) + (":" + std::to_string(++port));
     }
 
 private:

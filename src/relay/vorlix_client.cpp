@@ -191,7 +191,8 @@ result_t vorlix_client::wait_for_line(deadline_t deadline) {
 }
 
 // A fiber of its own searches, so that it can be ended in the midst of whatever it waits for. Its pauses are
-// for relays that don't answer: where a network comes, as after this computer's start, the next one ends.
+// for relays that don't answer: where a network comes, as after this computer's start, the next one ends. An
+// attempt that has begun before that may wait in vain, for a minute.
 result_t vorlix_client::find_relay(packet_line_t& line) {
     result_t result = result_aborted; // unless an exception leaves it so
     const address_watch_t network;
@@ -207,17 +208,21 @@ result_t vorlix_client::find_relay(packet_line_t& line) {
         });
         if (got.as<fiber::quit_info_msg_t>())
             return result;
-        if (!got.as<address_watch_t::changed_msg_t>()) {
+        const auto give_up = [&](result_t why) {
             searcher->quit();
             fiber::calling_fiber().take_notices(*searcher);
-            return got.message ? result_reconnect : result_quit;
-        }
+            return why;
+        };
+        if (!got.as<address_watch_t::changed_msg_t>())
+            return give_up(got.message ? result_reconnect : result_quit);
         const std::vector<ipv4_t> before = std::exchange(addresses, own_addresses());
         const bool had_ipv6 = std::exchange(has_ipv6, has_ipv6_network());
         const auto is_new = [&](ipv4_t address) {
             return std::ranges::find(before, address) == before.end();
         };
         if (std::ranges::any_of(addresses, is_new) || (has_ipv6 && !had_ipv6)) {
+            if (status().state == relay_state_t::connecting)
+                return give_up(result_reconnect);
             connector_.reset_pauses(); // its name servers may come a little later
             connector_.end_pause();
         }

@@ -32,8 +32,8 @@ namespace vorlix {
 //                  no relay network (result_relay_offline), or it doesn't want this computer back.
 //
 // Who can't wait for long has the next try begin with wait_for_line(). reconnect() starts anew, and so does a
-// change of the settings that name relays, proxies and methods. Only other relays and another proxy end a
-// connection that stands.
+// new network, or a change of the settings that name relays, proxies and methods. Only other relays and
+// another proxy end a connection that stands.
 class vorlix_client final : public packet_client_t {
 public:
     // For the observers of the status.

@@ -419,6 +419,23 @@ TEST_F(relay_client, waits_for_the_end_of_no_pause_when_a_network_comes) {
     });
 }
 
+// As from a hotel's, which lets nothing through, to that of a telephone.
+TEST_F(relay_client, begins_anew_in_a_new_network) {
+    constexpr relay_pace_t patient = {false, 60000, {20, 200, 2, 0.2}, {600000, 600000, 1, 0}};
+    run_in_network("127.0.0.1", "&& ip link add near type veth peer name far && ip link set far up", [&] {
+        relay_process_t relay(folder_);
+        EXPECT_EQ(relay.command("on connect nothing"), "ok");
+        const auto test = [&](vorlix_client& client) {
+            fiber::fiber_sleep(1000);
+            EXPECT_EQ(client.status().state, relay_state_t::connecting);
+            EXPECT_EQ(relay.command("on connect well"), "ok");
+            EXPECT_EQ(std::system("ip address add 10.0.0.1/24 dev near && ip link set near up"), 0);
+            EXPECT_TRUE(comes_online(client));
+        };
+        run(relay.settings(), test, patient);
+    });
+}
+
 TEST_F(relay_client, rests_without_a_relay_until_one_is_named) {
     run("", [&](vorlix_client& client) {
         ASSERT_TRUE(comes_true([&] { return client.state() == state_t::closed; }));

@@ -3,6 +3,10 @@
 #include <algorithm>
 
 #include "base/text/ascii.h"
+#include "base/text/display_text.h"
+#include "base/text/parse.h"
+#include "base/text/utf8.h"
+#include "base/text/views.h"
 
 namespace app {
 
@@ -16,6 +20,15 @@ namespace {
 // Among the books.
 std::pair<string_t, uint64_t> place_of(const vorlix::roster_t& book) {
     return {ascii_to_lower(book.book_name), book.book_id};
+}
+
+// Windows show an ID in groups, and so it is copied and typed: the relay looks for it without them. Names may
+// have blanks between numbers, too.
+string_t searched_text(const string_t& typed) {
+    const string_t text = view_trim(typed);
+    const string_t plain = utf8_plain(text);
+    uint32_t id = 0;
+    return string_parse_uint32(plain, id) && format_thousands(id) == text ? plain : text;
 }
 
 } // namespace
@@ -195,7 +208,7 @@ void address_books_t::ask_page(const std::vector<book_entry_t>& begun) {
     vorlix::roster_query_t& query = request->query;
     const auto count = static_cast<uint32_t>(begun.size());
     query.query_flags |= vorlix::roster_query_t::exact_limit;
-    query.filter_text = query_.text;
+    query.filter_text = searched_text(query_.text);
     for (const string_t& tag : query_.tags)
         query.filter_tags.append(tag);
     query.query_arg1 = static_cast<uint8_t>(query_.sort_key);

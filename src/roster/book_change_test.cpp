@@ -14,7 +14,7 @@ using enum vorlix::roster_request_kind_t;
 TEST(book_change, is_found_in_a_book_that_others_change) {
     log_set_file_path("/dev/null");
     test_ui_t ui;
-    book_service_t relay;
+    test_book_service_t relay;
     lasting_sender_t service;
     service.set_service(&relay);
     book_line_t line(service, ui, [](const array_t<uint64_t>&) {});

@@ -16,14 +16,15 @@ constexpr const char* recent_key = "kl.roster.items";
 constexpr const char* favorites_key = "kl.roster.favorites";
 
 bool bring_to_front(roster_items_t& items, const roster_item_t& called) { // if it is there
-    const bool has_alias = !called.alias.is_empty();
-    const auto found = std::ranges::find_if(items, [&](const roster_item_t& item) {
-        return is_same(called, item) || (has_alias && called.alias == item.alias);
-    });
+    // The alias may have gone to another computer, also to one that the user knows by its ID.
+    auto found =
+        called.alias.is_empty() ? items.end() : std::ranges::find(items, called.alias, &roster_item_t::alias);
+    if (found != items.end() && called.cid != 0)
+        found->cid = called.cid;
+    if (found == items.end())
+        found = std::ranges::find_if(items, [&](const roster_item_t& item) { return is_same(called, item); });
     if (found == items.end())
         return false;
-    if (has_alias && called.alias == found->alias && called.cid != 0)
-        found->cid = called.cid; // the alias may have gone to another computer
     std::rotate(items.begin(), found, found + 1);
     return true;
 }
@@ -33,9 +34,13 @@ void remove(roster_items_t& items, const roster_items_t& removed) {
     std::erase_if(items, [&](const roster_item_t& item) { return index.contains(item); });
 }
 
-// A call only brings them into another order, which the recent ones keep, too.
+// A call only brings them into another order, and tells the ID behind an alias. The recent ones keep both.
 bool are_same_favorites(char_view_t a, char_view_t b) {
-    return std::ranges::is_permutation(contact_lists_t({}, a).favorites, contact_lists_t({}, b).favorites);
+    const auto are_equal = [](const roster_item_t& one, const roster_item_t& other) {
+        return address_text(one) == address_text(other) && one.name == other.name;
+    };
+    return std::ranges::is_permutation(
+        contact_lists_t({}, a).favorites, contact_lists_t({}, b).favorites, are_equal);
 }
 
 } // namespace

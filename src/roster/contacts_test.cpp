@@ -80,6 +80,22 @@ TEST_F(contacts, keep_calls_and_favourites) {
     EXPECT_TRUE(window->ui.comes_true([&] { return window->news >= 1; }));
 }
 
+// She has a new computer, which one has called by its ID before it got her alias.
+TEST_F(contacts, follow_an_alias_to_a_computer_that_is_known) {
+    contacts_t& known = *window->contacts;
+    known.note_call("anna@kl", 5);
+    known.rename(*known.find("anna@kl"), "Anna");
+    known.set_favorite({*known.find("anna@kl")}, true);
+    known.note_call("6");
+    known.note_call("anna@kl", 6);
+    const auto anna = known.find("anna@kl");
+    ASSERT_TRUE(anna);
+    EXPECT_EQ(anna->cid, 6u);
+    EXPECT_TRUE(known.is_favorite(*anna));
+    EXPECT_EQ(known.favorites().at(0).alias, "anna@kl");
+    EXPECT_EQ(names(known.recent()), "Anna");
+}
+
 TEST_F(contacts, read_what_others_have_stored) {
     const struct {
         const char *items, *favorites, *all;
@@ -127,6 +143,19 @@ TEST_F(contacts, keep_the_names_that_everybody_gets) {
     EXPECT_EQ(names(window->contacts->search("")), "Support Sales 7");
     give("5,5,Support,fav;6,6,Help,fav");
     EXPECT_EQ(names(window->contacts->search("")), "Support Help 7");
+}
+
+// By an alias, since another computer may take over. A call tells which one it is now.
+TEST_F(contacts, get_the_newest_of_those_also_after_a_call_by_alias) {
+    const auto give = [&](const char* favorites) {
+        window->settings.put(layer_id_t::defaults, "kl.roster.favorites", favorites);
+        window->contacts.emplace(window->settings, window->ui);
+    };
+    give("help@kl,,Help,fav");
+    window->contacts->note_call("help@kl", 5);
+    EXPECT_EQ(window->contacts->favorites().at(0).cid, 5u);
+    give("help@kl,,Help,fav;6,6,Sales,fav");
+    EXPECT_EQ(names(window->contacts->favorites()), "Help Sales");
 }
 
 TEST_F(contacts, keep_any_name) {

@@ -40,10 +40,19 @@ discovery_service_t::discovery_service_t(service_process_t& process, ipc_record_
       verbose_(process.settings(), layer_id_t::none, "kl.discovery.verbose") {
     table.serve<ipc::own_identity_t>(
         ipc_sender_t::anybody, [this](ipc_port_t& from, const ipc::own_identity_t& identity) {
-            if (users_.size() > max_users)
-                return;
             // Also of who isn't at the screen now: many desktops are locked by a login screen.
-            user_t& user = users_[has_login_manager() ? from.process().user_id : 0];
+            const uint32_t user_id = has_login_manager() ? from.process().user_id : 0;
+            const auto has_gone = [this](const auto& user) {
+                const auto is_his = [&](const ipc_port_t* link) {
+                    return link->process().user_id == user.first;
+                };
+                return std::ranges::none_of(process_.processes().processes(), is_his);
+            };
+            if (users_.size() >= max_users)
+                std::erase_if(users_, has_gone);
+            if (users_.size() >= max_users && !users_.contains(user_id))
+                return;
+            user_t& user = users_[user_id];
             user.name = string_t(utf8_cut(identity.name, max_name));
             user.picture = identity.picture.size() <= max_picture ? identity.picture : blob_t();
             fiber_->post(make_ref<changed_msg_t>());

@@ -61,7 +61,7 @@ TEST(discovery_seal, opens_nothing_else) {
     const blob_t whole = sealed(annas_body);
     for (uint32_t size = 0; size < whole.size(); ++size)
         EXPECT_FALSE(seal.open(whole.slice(0, size))) << size;
-    blob_t changed = blob_clone(whole);
+    blob_t changed(whole.bytes());
     changed.writable()[30] ^= 1;
     EXPECT_FALSE(seal.open(changed));
 

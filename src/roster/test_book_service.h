@@ -19,7 +19,7 @@ inline vorlix::roster_item_t test_item(const string_t& name, uint32_t id, const 
 }
 
 // A service with a relay in memory, for windows. All of it is for their thread.
-class book_service_t final : public packet_sender_t {
+class test_book_service_t final : public packet_sender_t {
 public:
     vorlix::test_books::account_t account;
     std::map<uint32_t, uint8_t> states;   // of computers; else they are offline

@@ -16,9 +16,10 @@ constexpr peer::capability_flags_t can(T... capabilities) {
     return peer::capability_flags_t::of(capabilities...);
 }
 
-// A session for the screen has files, too, and a VPN.
-constexpr bit_t or_screen(bit_t channel) {
-    return static_cast<bit_t>(static_cast<uint32_t>(channel) | static_cast<uint32_t>(bit_t::tramix));
+// A session for the screen has files, too, and a VPN. One for files has tunnels and a VPN.
+template <class... T>
+constexpr bit_t any_of(T... channels) {
+    return static_cast<bit_t>((static_cast<uint32_t>(channels) | ...));
 }
 
 constexpr right_t rights[] = {
@@ -142,7 +143,7 @@ constexpr right_t rights[] = {
      .trace = "file manager",
      .legacy_key = "file_manager",
      .code = 9,
-     .channel = or_screen(bit_t::filebrowser),
+     .channel = any_of(bit_t::filebrowser, bit_t::tramix),
      .works_without_screen = true,
      .capabilities = can(can_t::filetransfer_server),
      .text = "kl.cfg.sec.perm.file_manager",
@@ -152,7 +153,7 @@ constexpr right_t rights[] = {
      .trace = "TCP tunneling",
      .legacy_key = "tcp_tunnel",
      .code = 13,
-     .channel = bit_t::tcp_tunnel,
+     .channel = any_of(bit_t::tcp_tunnel, bit_t::filebrowser),
      .works_without_screen = true,
      .capabilities = can(can_t::tcp_tunnel),
      .text = "kl.cfg.sec.perm.tcp_tunnel",
@@ -162,7 +163,7 @@ constexpr right_t rights[] = {
      .trace = "VPN",
      .legacy_key = "vpn",
      .code = 15,
-     .channel = or_screen(bit_t::vpn),
+     .channel = any_of(bit_t::vpn, bit_t::filebrowser, bit_t::tramix),
      .works_without_screen = true,
      .capabilities = can(can_t::vpn),
      .text = "kl.cfg.sec.perm.vpn",

@@ -86,10 +86,19 @@ bool two_factor_key_store(config_store_t& store, const blob_t& key) {
 }
 
 void two_factor_key_migrate(config_store_t& store) {
+    // Administrators write it by hand, or by a script, where every user can read it. It is newer than the one
+    // that went to service.conf.
+    const blob_t shown = blob_from_hex(store.read_text(key_setting, layer_id_t::system));
+    if (shown.size() == key_size)
+        (void)two_factor_key_store(store, shown);
+
     // system.conf has come from another computer, or out of a copy, without the secrets: no code would fit.
     const auto key = store.read(key_setting);
     if (key && key->layer == layer_id_t::system && key->text == secret_mark)
         store.write(layer_id_t::system, key_setting, "");
+    // It may also be new, or older than the key. Users' windows read only there that there is one.
+    if (key && key->layer == layer_id_t::service && !key->text.is_empty())
+        store.write(layer_id_t::system, key_setting, secret_mark);
 
     const string_t old = store.read_text(old_key_setting);
     if (old.is_empty())

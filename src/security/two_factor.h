@@ -22,7 +22,7 @@ blob_t two_factor_key_load(const config_store_t& store);
 // The key goes to service.conf. system.conf, which every user can read, only tells that there is one. An
 // empty key removes it. False where nothing was stored.
 bool two_factor_key_store(config_store_t& store, const blob_t& key);
-void two_factor_key_migrate(config_store_t& store); // from the form that older versions stored
+void two_factor_key_migrate(config_store_t& store); // from where administrators and older versions stored it
 
 // Those of the step before, of this one and of the next: clocks differ. Empty without a key.
 array_t<string_t> totp_codes(const blob_t& key, uint64_t time_us);

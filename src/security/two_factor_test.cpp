@@ -107,6 +107,26 @@ TEST_F(two_factor, is_off_where_only_the_open_settings_have_come) {
     EXPECT_TRUE(two_factor_is_enabled(store_));
 }
 
+TEST_F(two_factor, is_shown_to_users_where_only_the_open_settings_are_older) {
+    ASSERT_TRUE(two_factor_key_store(store_, two_factor_key_generate()));
+    installation_.write("system.conf", "");
+    config_store_t service, of_user;
+    installation_.start_service(service);
+    two_factor_key_migrate(service);
+    installation_.start_frontend(of_user);
+    EXPECT_TRUE(two_factor_is_enabled(of_user));
+    EXPECT_FALSE(two_factor_key_load(of_user).is_set());
+}
+
+TEST_F(two_factor, takes_and_hides_the_key_that_a_script_has_written) {
+    ASSERT_TRUE(two_factor_key_store(store_, two_factor_key_generate()));
+    const blob_t key = two_factor_key_generate();
+    store_.write(layer_id_t::system, key_setting, blob_to_hex(key));
+    two_factor_key_migrate(store_);
+    EXPECT_EQ(two_factor_key_load(store_), key);
+    EXPECT_EQ(installation_.read("system.conf").find(blob_to_hex(key).c_str()), std::string::npos);
+}
+
 TEST_F(two_factor, takes_over_the_key_of_older_versions) {
     constexpr char old_setting[] = "kl.vorlix.two_factor_auth_key";
     const blob_t key = two_factor_key_generate();

@@ -81,35 +81,22 @@ bool write_picture(const msg_channel_t& message) {
 
 msg_channel_store::msg_channel_store(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                                      dispatcher_t& workers)
-    : service_(service), settings_(settings), ui_(ui), workers_(workers),
-      clock_([this] { ui_.post([this] { load(); }); }), // what is too old goes
-      are_wanted_(settings, layer_id_t::none, "kl.features.motd", [this] { ui_.post([this] { load(); }); }),
-      language_(settings, layer_id_t::none, "kl.ui.lang", [this] { ui_.post([this] { load(); }); }),
-      data_(settings, layer_id_t::user, "kl.msg.data", [this] { ui_.post([this] { load(); }); }),
+    : settings_(settings), service_(service, ui),
+      clock_([this] { service_.post([this] { load(); }); }), // what is too old goes
+      are_wanted_(settings, layer_id_t::none, "kl.features.motd",
+                  [this] { service_.post([this] { load(); }); }),
+      language_(settings, layer_id_t::none, "kl.ui.lang", [this] { service_.post([this] { load(); }); }),
+      data_(settings, layer_id_t::user, "kl.msg.data", [this] { service_.post([this] { load(); }); }),
       states_(settings, layer_id_t::user, "kl.msg.channels_states",
-              [this] { ui_.post([this] { load(); }); }) {
-    ui_.open();
-    workers_.open();
-    service_.add_handler(record_handler<ipc::message_answer_t>(
-        [this](const auto& answer) { workers_.post([this, answer] { keep(*answer, language_.get()); }); }));
-    service_.add_handler(record_handler<ipc::message_news_t>(
-        [this](const auto& news) { ui_.post([this, channel = news->channel] { ask(channel); }); }));
-    service_.on_service(this, [this] { // it doesn't know what the one before was asked
-        ui_.post([this] {
-            next_questions_.clear();
-            look_after();
-        });
+              [this] { service_.post([this] { load(); }); }),
+      workers_(service, workers) {
+    workers_.hear<ipc::message_answer_t>([this](const auto& answer) { keep(*answer, language_.get()); });
+    service_.hear<ipc::message_news_t>([this](const auto& news) { ask(news->channel); });
+    service_.on_service([this] { // it doesn't know what the one before was asked
+        next_questions_.clear();
+        look_after();
     });
     load();
-}
-
-msg_channel_store::~msg_channel_store() {
-    service_.forget(this);
-    service_.remove_handler(ipc::message_answer_t::packet_info.type);
-    service_.remove_handler(ipc::message_news_t::packet_info.type);
-    clock_.stop();
-    workers_.close();
-    ui_.close();
 }
 
 void msg_channel_store::subscribe(uint32_t channel, const void* owner, callable_t<void()> changed) {
@@ -149,7 +136,7 @@ void msg_channel_store::load() {
     if (const string_t language = language_.get(); language != std::exchange(asked_in_, language))
         next_questions_.clear();
     workers_.post([this, number = ++loads_, text = data_.get(), language = language_.get()] {
-        ui_.post([this, number, messages = read(text, language)] {
+        service_.post([this, number, messages = read(text, language)] {
             if (number != loads_) // there is something newer
                 return;
             messages_ = messages;
@@ -250,7 +237,7 @@ void msg_channel_store::ask(uint32_t channel) {
 void msg_channel_store::keep(const ipc::message_answer_t& answer, const string_t& language) {
     const uint32_t channel = answer.channel;
     const uint64_t now = wall_clock_us(), end = now + msg_lifetime_us(answer.response->lifetime);
-    ui_.post([this, channel, end] { next_questions_[channel] = end; });
+    service_.post([this, channel, end] { next_questions_[channel] = end; });
     string_t kept;
     try {
         if (answer.result.is_success()) {
@@ -277,7 +264,7 @@ void msg_channel_store::keep(const ipc::message_answer_t& answer, const string_t
 string_t msg_channel_store::keep_new(const msg_channel_t& message) {
     if (!message.picture.is_empty() && !write_picture(message))
         log_write_l4(log_, "the picture for channel %u can't be kept", message.channel);
-    ui_.post([this, channel = message.channel, id = message.id] { // what he has closed was another one
+    service_.post([this, channel = message.channel, id = message.id] { // what he has closed was another one
         const auto known = messages_.find(channel);
         if (state(channel) == closed && (known == messages_.end() || known->second.id != id))
             set_state(channel, open);

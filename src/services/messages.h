@@ -3,10 +3,9 @@
 #include <map>
 #include <vector>
 
-#include "base/threads/msg_port.h"
 #include "base/threads/timers.h"
 #include "config/setting.h"
-#include "ipc/lasting_sender.h"
+#include "ipc/service_port.h"
 #include "services/message_records.h"
 #include "services/msg_channel.h"
 
@@ -21,9 +20,9 @@ namespace app {
 // asks for again. The relay is asked for what isn't there, for what is too old, and when it has told of news.
 class msg_channel_store {
 public:
+    // It outlives all subscribers.
     msg_channel_store(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                       dispatcher_t& workers);
-    ~msg_channel_store(); // after all subscribers
 
     // The call comes whenever get() gives something else.
     void subscribe(uint32_t channel, const void* owner, callable_t<void()> changed);
@@ -58,7 +57,6 @@ private:
     string_t prolonged(uint32_t channel, const string_t& language, uint64_t end) const;
 
     const log_source_t log_{"messages"};
-    lasting_sender_t& service_;
     config_store_t& settings_;
     messages_t messages_;
     std::map<uint32_t, uint64_t> next_questions_; // by their channels, in microseconds since 1970
@@ -66,13 +64,13 @@ private:
     std::vector<subscriber_t> subscribers_;
     uint32_t loads_ = 0;
     bool is_loaded_ = false;
-    msg_port_t ui_;
-    msg_port_t workers_;
+    service_port_t service_;
     posix_timer_t clock_;
     setting_t<bool> are_wanted_;
     setting_t<string_t> language_;
     setting_t<string_t> data_;
     setting_t<string_t> states_;
+    service_port_t workers_; // behind the settings, which its calls read on another thread
 };
 
 } // namespace app

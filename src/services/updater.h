@@ -9,10 +9,11 @@
 namespace app {
 
 // Of the build that was tried last, and isn't there. One that doesn't work is never tried again. One that
-// only found no relay may have met a broken cable: it is, a day later.
+// only found no relay, or hasn't answered in time, may have met a broken cable, or a busy computer: it is, a
+// day later.
 struct tried_build_t {
     uint64_t build = 0;
-    uint64_t offline_s = 0; // since 1970, when it found no relay; 0: it doesn't work
+    uint64_t offline_s = 0; // since 1970, when it found no relay, or was late; 0: it doesn't work
 
     bool rules_out(uint64_t offered, uint64_t now_s) const;
 };

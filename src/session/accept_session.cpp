@@ -476,6 +476,9 @@ void accept_session_t::settle() {
                 profiles_.remember_session(id, profile);
             });
         tell_permissions(now);
+        // A viewer's window that has seen another user here heeds no news of the keyboard before that.
+        if (peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix))
+            screen_.start();
     }
     tell_window();
 }
@@ -499,8 +502,6 @@ void accept_session_t::begin() {
     if (!surroundings_.desktop.has_pictures())
         link_.send(local::notice_t(peer::notice_kind_t::cannot_capture));
     features_.set_stage(session_feature_t::stage_t::running);
-    if (is_for(peer::session_channel_bit_t::tramix))
-        screen_.start();
     check_activity();
 }
 
@@ -514,6 +515,8 @@ void accept_session_t::finish() {
     screen_.stop_input();
     features_.set_stage(session_feature_t::stage_t::ended, why);
     features_.stop();
+    if (std::exchange(has_fitted_, false))
+        screen_.restore_mode(); // the others and the user go on, perhaps for long
     count(false);
 }
 

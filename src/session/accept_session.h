@@ -27,7 +27,7 @@ struct accept_status_t {
     enum class state_t : uint8_t {
         connecting, // who it is isn't known yet
         asking,     // he waits for accept() or end(), unless he knows a password
-        admitting,  // without asking
+        admitting,  // the user isn't asked, or has just accepted
         running,
         closed,
     };

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "base/system/clocks.h"
 #include "security/test_installation.h"
 #include "session/test_host.h"
@@ -84,6 +86,7 @@ TEST_F(accept_session, begins_when_the_user_accepts) {
     EXPECT_EQ(viewer->last<peer::format_t>()->width, 1280u);
     EXPECT_TRUE(viewer->wait_for<peer::cursor_t>());
     EXPECT_TRUE(viewer->wait_for<peer::keyboard_layout_t>());
+    EXPECT_EQ(viewer->reports_before_layout(), all_permissions.size()) << "else he may drop it";
     EXPECT_TRUE(viewer->state(input).is_active());
     EXPECT_FALSE(viewer->state(user_pointer).is_supported());
     EXPECT_EQ(viewer->reports(), all_permissions.size());
@@ -195,6 +198,36 @@ TEST_F(accept_session, leaves_no_private_desktop_to_be_seen_before_it_is_locked)
     EXPECT_NE(read_file(seen).find("Brightness: 0"), std::string::npos);
 }
 
+// A desktop makes the evening's light warmer, and says it once.
+TEST_F(accept_session, gives_the_monitors_the_colours_that_were_chosen_in_the_dark) {
+    const test_desktop_t desktop({800, 600}, server_t::monitors);
+    const auto choose_colours = [&](const char* gamma) {
+        desktop.run({"xrandr", "--output", "DUMMY0", "--brightness", "1", "--gamma", gamma});
+    };
+    const auto colours = [&] {
+        const std::string told = desktop.run({"xrandr", "--verbose"});
+        const size_t place = told.find("Gamma:");
+        return told.substr(place, told.find('\n', place) - place);
+    };
+    const char* const warm = "1:0.8:0.6";
+    choose_colours(warm);
+    const std::string wanted = colours();
+    choose_colours("1:1:1");
+    ASSERT_NE(colours(), wanted);
+
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    viewer->enter_with("_full_access");
+    ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    viewer->command(command_t::privacy, 1);
+    ASSERT_TRUE(eventually([&] { return is_dark(desktop); }));
+    choose_colours(warm);
+    EXPECT_TRUE(eventually([&] { return is_dark(desktop); }));
+    viewer->command(command_t::privacy, 0);
+    EXPECT_TRUE(eventually([&] { return !is_dark(desktop); }));
+    EXPECT_EQ(colours(), wanted);
+}
+
 // A viewer may fit the screen to his view. Its user has it back when all have gone, though the backend stays.
 TEST_F(accept_session, gives_the_screen_its_size_back) {
     const test_desktop_t desktop({1280, 1024}, server_t::monitors);
@@ -215,6 +248,37 @@ TEST_F(accept_session, gives_the_screen_its_size_back) {
     ASSERT_TRUE(told);
     EXPECT_EQ(told->command, static_cast<uint8_t>(command_t::fit_mode));
     host.end_sessions();
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
+}
+
+// Others still see the screen.
+TEST_F(accept_session, gives_the_screen_its_size_back_when_he_leaves) {
+    const test_desktop_t desktop({1280, 1024}, server_t::monitors);
+    test_host_t host(settings);
+    const auto stays = host.connect(), leaves = host.connect();
+    for (test_visitor_t* const viewer : {stays.get(), leaves.get()}) {
+        viewer->enter_with("_full_access");
+        ASSERT_TRUE(viewer->wait_for<peer::batch_t>());
+    }
+    const auto size = [&] { return host.desktop.screen.layout().primary().rect.extent(); };
+    leaves->command(command_t::fit_mode, 800 << 16 | 600);
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(800, 600); })) << size().width;
+    host.decide([](accept_session_t& session) { session.end(); });
+    EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
+    EXPECT_FALSE(stays->last<local::end_t>());
+}
+
+// The service and its backend may be killed together.
+TEST_F(accept_session, gives_the_screen_its_size_back_that_a_killed_backend_has_changed) {
+    const test_desktop_t desktop({1280, 1024}, server_t::monitors);
+    child_process_t killed([] {
+        x_dispatcher_t x11;
+        screen_t screen(x11);
+        return screen.fit_mode("", {800, 600}) ? raise(SIGKILL) : 1;
+    });
+    EXPECT_EQ(killed.wait(), 128 + SIGKILL);
+    test_host_t host(settings);
+    const auto size = [&] { return host.desktop.screen.layout().primary().rect.extent(); };
     EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
 }
 
@@ -405,6 +469,26 @@ TEST_F(accept_session, brings_no_keyboard_to_who_calls_for_files) {
     EXPECT_EQ(refused->status, peer::command_result_t::forbidden);
     EXPECT_EQ(held(desktop), "");
     EXPECT_FALSE(viewer->last<peer::cursor_t>());
+}
+
+// He may reach more than the disk there, where the user or a password grants that.
+TEST_F(accept_session, has_tunnels_and_a_vpn_for_who_calls_for_files) {
+    const test_desktop_t desktop;
+    test_host_t host(settings);
+    const auto viewer = host.connect();
+    constexpr uint32_t files_and_chat = 10;
+    local::visitor_t visitor;
+    visitor.channel_mask = files_and_chat;
+    visitor.service_rights = UINT32_MAX;
+    viewer->tell_service_end(visitor);
+    local::admission_t admission;
+    admission.channel_mask = files_and_chat;
+    admission.profile = named("_full_access");
+    viewer->tell_service_end(admission);
+    EXPECT_TRUE(eventually([&] { return viewer->reports() == all_permissions.size(); }));
+    for (const permission_id_t right : {file_manager, tcp_tunnel, vpn})
+        EXPECT_TRUE(viewer->state(right).is_active()) << permission_trace_name(right);
+    EXPECT_FALSE(viewer->state(input).is_supported());
 }
 
 // Each time, programs start here, or devices are opened.

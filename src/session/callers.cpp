@@ -30,8 +30,8 @@ void callers_t::succeeded(const key_t& caller, retry_tracker_t::time_point_t beg
         known_.pop_front();
 }
 
-result_t callers_t::begin_question(const key_t& caller) {
-    if (dismissals_.of(caller).blocked(number(caller)))
+result_t callers_t::begin_question(const key_t& caller, uint32_t user_id) {
+    if (dismissals_[user_id].of(caller).blocked(number(caller)))
         return tramix_retry_limit_reached;
     if (questions_.size() >= most_questions || !questions_.insert(caller).second)
         return tramix_user_busy;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <set>
 #include <utility>
 #include <vector>
@@ -40,13 +41,17 @@ public:
 
     // The user at the screen is asked about one connection of each caller, and about ten in all: a stranger
     // could fill the screen with questions. When he has dismissed one, he has his peace for a while: the
-    // longer, the more often he has done so since he last let that caller in. Whoever knows a password needs
-    // no question, and isn't kept out by those of others.
+    // longer, the more often he has done so since he last let that caller in. That is his word alone: the
+    // next user is asked. Whoever knows a password needs no question, and isn't kept out by those of others.
     static constexpr uint32_t most_questions = 10;
-    result_t begin_question(const key_t& caller); // or why there is none
+    result_t begin_question(const key_t& caller, uint32_t user_id); // or why there is none
     void end_question(const key_t& caller) { questions_.erase(caller); }
-    void dismissed(const key_t& caller) { dismissals_.of(caller).failed(number(caller)); }
-    void accepted(const key_t& caller) { dismissals_.of(caller).succeeded(number(caller)); } // by the user
+    void dismissed(const key_t& caller, uint32_t user_id) {
+        dismissals_[user_id].of(caller).failed(number(caller));
+    }
+    void accepted(const key_t& caller, uint32_t user_id) { // by that user
+        dismissals_[user_id].of(caller).succeeded(number(caller));
+    }
 
     // Who isn't in yet has a place: twenty of them at most, and there are a hundred. When all are taken, a
     // newcomer gets the oldest one of the caller who has the most, and so does who has fewer than he; else
@@ -82,8 +87,9 @@ private:
     bool is_known(const key_t& caller) const;
     std::vector<place_t>::iterator find_place_for(const key_t& caller);
 
-    trackers_t logins_, dismissals_;
-    std::deque<blob_t> known_; // certificates. Each is one more guess for who has it
+    trackers_t logins_;
+    std::map<uint32_t, trackers_t> dismissals_; // by the users who were asked
+    std::deque<blob_t> known_;                  // certificates. Each is one more guess for who has it
     std::set<key_t> questions_;
     std::vector<place_t> places_; // the oldest first
 };

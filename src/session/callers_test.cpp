@@ -192,10 +192,25 @@ TEST(callers, are_forgiven_what_was_before_they_were_let_in) {
     colleague.id = 7;
     const callers_t::key_t caller(colleague);
     callers_t callers;
-    callers.dismissed(caller);
-    EXPECT_EQ(callers.begin_question(caller), result_t(tramix_retry_limit_reached));
-    callers.accepted(caller);
-    EXPECT_EQ(callers.begin_question(caller), result_t(result_success));
+    callers.dismissed(caller, 1001);
+    EXPECT_EQ(callers.begin_question(caller, 1001), result_t(tramix_retry_limit_reached));
+    callers.accepted(caller, 1001);
+    EXPECT_EQ(callers.begin_question(caller, 1001), result_t(result_success));
+}
+
+// Whom one user doesn't want to see may come for another one, who has let him in before.
+TEST(callers, are_dismissed_by_one_user_for_himself) {
+    enum : uint32_t { anna = 1001, ben };
+    vorlix::remote_t colleague;
+    colleague.id = 7;
+    const callers_t::key_t caller(colleague);
+    callers_t callers;
+    for (int call = 0; call < 4; ++call) // the last one gives her a minute's peace
+        callers.dismissed(caller, anna);
+    EXPECT_EQ(callers.begin_question(caller, ben), result_t(result_success));
+    callers.end_question(caller);
+    callers.accepted(caller, ben);
+    EXPECT_EQ(callers.begin_question(caller, anna), result_t(tramix_retry_limit_reached));
 }
 
 TEST(callers, find_a_place_among_a_hundred_who_wait) {

@@ -104,6 +104,22 @@ TEST(consent, holds_when_the_same_user_comes_back) {
     });
 }
 
+// A guest's account goes with him, and the next one gets its number.
+TEST(consent, is_asked_of_each_guest) {
+    run_in_fiber([] {
+        const test_screen_t screen({.number = 5, .user_id = 999, .user_name = "guest-a"});
+        test_service_t alice, bob;
+        accepted_session_t session(alice, bob, {permission_id_t::input});
+        login_session_set(login_screen);
+        EXPECT_FALSE(bob.next_process(300));
+        login_session_set(login_session_t{.number = 8, .user_id = 999, .user_name = "guest-b"});
+        session.backend = bob.next_process();
+        ASSERT_TRUE(session.backend);
+        const auto visitor = session.backend->receive<local::visitor_t>(1000);
+        EXPECT_TRUE(visitor && visitor->is_asked);
+    });
+}
+
 TEST(consent, is_not_needed_with_a_password) {
     run_in_fiber([] {
         const test_screen_t screen(anna);
@@ -174,6 +190,23 @@ TEST(consent, needs_a_code_also_after_the_sides_were_switched) {
         answer.code = two_factor_codes(alice.settings(), wall_clock_us()).at(1);
         bobs_window->send(answer);
         EXPECT_TRUE(begin(*bobs_window, *backend));
+    });
+}
+
+// He has logged in from another computer, and Anna sits at the screen.
+TEST(consent, is_not_asked_of_others_by_who_switches_the_sides) {
+    run_in_fiber([] {
+        const test_screen_t screen(ben);
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        login_session_set(anna);
+        const auto backend = bob.next_process();
+        ASSERT_TRUE(backend);
+        accept(*backend);
+        ASSERT_TRUE(begin(*frontend, *backend));
+        frontend->send(local::notice_t(kind_t::switch_sides));
+        EXPECT_TRUE(next_notice(*frontend, kind_t::switch_sides));
+        EXPECT_FALSE(bob.next_process(100));
     });
 }
 

@@ -140,7 +140,8 @@ void host_end_t::ask() {
 }
 
 result_t host_end_t::begin_question() {
-    const result_t result = callers_.begin_question(caller_);
+    const auto screen = screen_here(process_);
+    const result_t result = callers_.begin_question(caller_, screen ? screen->user_id : UINT32_MAX);
     visitor_.is_asked = result.is_success();
     if (visitor_.is_asked)
         question_flags_ = peer::login_question_t::user_may_accept;
@@ -177,7 +178,7 @@ void host_end_t::on_proof(const peer::login_answer_t& answer) {
         return on_guest_back();
     admission_t admission = {verdict.way, std::move(verdict.profile), verdict.salt_and_seed};
     if (verdict.invited_by)
-        consent_of_ = verdict.invited_by;
+        note_consent(*verdict.invited_by, screen_here(process_));
     else
         admission.by_password = std::move(verdict.granted);
     verdict.needs_code ? ask_for_code(std::move(admission)) : admit(std::move(admission));
@@ -277,11 +278,16 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
     if (permissions.reason == local::permissions_t::reason_t::asked ||
         (visitor_.is_asked && permissions.reason != local::permissions_t::reason_t::accepted))
         return;
-    session_.rights().set_granted(permissions.profile, permissions.states, session_.process_here().user_id);
+    const auto tell_viewer = [this] {
+        if (session_.state() == running) // else he hears of all his rights when he is in
+            tell_rights();
+    };
+    session_.rights().set_granted(
+        permissions.profile, permissions.states, session_.process_here().user_id, tell_viewer);
     if (!visitor_.is_asked)
         return;
-    callers_.accepted(caller_);
-    consent_of_ = screen_->user_id;
+    callers_.accepted(caller_, screen_->user_id);
+    note_consent(screen_->user_id, screen_);
     const admission_t admission = {.way = connection_trace_kind::user,
                                    .profile = {.kind = profile_choice_t::kind_t::plain}};
     if (!is_in_ && two_factor_required(process_.settings(), password_way))
@@ -290,9 +296,17 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
         admit(admission);
 }
 
+// One guest after the other has the same number, but a name of his own.
+void host_end_t::note_consent(uint32_t user_id, const std::optional<login_session_t>& screen) {
+    consent_of_ = user_id;
+    name_of_consent_ = screen && screen->user_id == user_id ? screen->user_name : string_t();
+}
+
 // Whoever knows a password of this computer sees all its users, and others only him who has agreed.
 bool host_end_t::may_see(const login_session_t& screen) const {
-    return session_.rights().admitted() || (consent_of_ == screen.user_id && !screen.is_login_screen);
+    const bool has_agreed = consent_of_ == screen.user_id && !screen.is_login_screen &&
+                            (name_of_consent_.is_empty() || name_of_consent_ == screen.user_name);
+    return session_.rights().admitted() || has_agreed;
 }
 
 void host_end_t::open_backend() {
@@ -310,8 +324,8 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
     do {
         const auto screen = screen_here(process_);
         if (!screen) {
-            if (patience.left() == 0)
-                return none(tramix_ipc_error);
+            if (patience.left() == 0) // a server may have no desktop at all
+                return none(is_in_ ? tramix_ipc_error : display_server_not_supported);
             continue;
         }
         if (!screen_ || screen_->number != screen->number) {
@@ -333,19 +347,20 @@ ref_ptr<host_end_t::process_msg_t> host_end_t::find_backend() {
         const bool may_be_early =
             process_.is_system_wide() && !screen->id.is_empty() && patience_for_desktop.left() > 0;
         if (!screen->is_x11 || may_be_early) {
-            bool has_x11 = false, has_desktop = false, is_to_end = false;
+            auto server = display_server_t::none;
+            bool has_desktop = false, is_to_end = false;
             fiber::fiber_run_on(
                 process_.workers(),
                 [&] {
-                    has_x11 = login_session_has_x11(*screen);
+                    server = login_session_server(*screen);
                     has_desktop = !may_be_early || !login_session_display(*screen).is_empty();
                 },
                 &is_to_end);
             if (is_to_end)
                 break;
-            if (!has_x11)
+            if (server == display_server_t::other || (server == display_server_t::none && !may_be_early))
                 return none(display_server_not_supported);
-            if (!has_desktop)
+            if (server == display_server_t::none || !has_desktop)
                 continue;
         }
         if (deaths_ < most_deaths) {
@@ -393,7 +408,8 @@ void host_end_t::on_screen_changed() {
     if (!process_.is_system_wide())
         return;
     if (is_in_) { // who comes back while another one is asked has to agree anew, before anything goes on
-        const bool is_granter = admitted_ && now && now->user_id == session_.rights().granted_by();
+        const bool is_granter =
+            admitted_ && now && now->user_id == session_.rights().granted_by() && may_see(*now);
         session_.rights().set_granter_at_screen(is_granter, {this, &host_end_t::tell_rights});
     }
     if (!now || !session_.local() || now->number == screen_->number)
@@ -546,7 +562,7 @@ bool host_end_t::handle(const fiber::msg_t& message) {
 void host_end_t::on_local_end(const local::end_t& end) {
     if (!visitor_.is_asked)
         return session_.end(end.result, source_t::local);
-    callers_.dismissed(caller_); // or the user has closed his window, or logged out
+    callers_.dismissed(caller_, screen_->user_id); // or the user has closed his window, or logged out
     trace(connection_trace_kind::rejected);
     session_.end(tramix_rejected, source_t::local);
 }
@@ -586,7 +602,7 @@ bool host_end_t::on_notice(const local::notice_t& notice) {
 void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
     session_.set_state(waiting);
     welcome(request);
-    consent_of_ = user_id;
+    note_consent(user_id, screen_here(process_));
     profile_choice_t profile = profile_choice_t{.kind = profile_choice_t::kind_t::whole};
     const viewer_rights_t& rights = session_.rights();
     if (const permission_profile_t* const granted = rights.grant_of(user_id)) // as host, before

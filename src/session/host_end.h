@@ -60,6 +60,7 @@ private:
     void trace(connection_trace_kind kind) const;
 
     // The backend
+    void note_consent(uint32_t user_id, const std::optional<login_session_t>& screen);
     bool may_see(const login_session_t& screen) const;
     void open_backend();
     ref_ptr<process_msg_t> find_backend();
@@ -93,6 +94,7 @@ private:
     std::optional<admission_t> proven_;           // but for the code
     std::optional<admission_t> admitted_;         // whether or not there is a backend yet
     std::optional<uint32_t> consent_of_;          // the user who has let him in
+    string_t name_of_consent_;                    // that user's
     bool is_in_ = false;                          // his window has begun; the next user may still be asked
     bool waits_for_login_ = false;                // though nobody can be asked yet
     bool waits_for_viewer_ = false;               // a new backend does, until the old picture is cleared

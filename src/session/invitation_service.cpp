@@ -16,6 +16,7 @@ using vorlix::vorlix_client;
 namespace {
 
 constexpr uint32_t answer_ms = 10000;
+constexpr uint32_t first_retry_ms = 1000, retry_step_ms = 5000, longest_retry_ms = 120000;
 constexpr uint32_t longest_expiry_ms = 3'600'000; // a timer can't wait for weeks
 
 const char* invitation_status_name(event_t event) {
@@ -152,7 +153,7 @@ void invitation_service_t::run() {
             continue;
         }
         if (msg_cast<vorlix_client::connect_msg_t>(*message, *relay_) || msg_cast<changed_msg_t>(*message))
-            retry_.reset();
+            retries_ = 0;
         if (drop_expired() | give_out())
             on_changed();
         send_all();
@@ -179,7 +180,7 @@ void invitation_service_t::send_all() {
             on_changed();
     }
     if (!kept_.unsent.is_empty())
-        retry_.start();
+        retry_.start(std::clamp(retries_++ * retry_step_ms, first_retry_ms, longest_retry_ms));
 }
 
 bool invitation_service_t::deliver(kept_invitations_t::unsent_t& news) {

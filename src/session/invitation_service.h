@@ -61,8 +61,8 @@ private:
     };
     std::vector<place_t> places_;   // of those that have come a short while ago
     std::set<ipc_port_t*> windows_; // that have asked
-    fiber::backoff_timer_t retry_{{.step_s = 5, .maximum_ms = 120000}, false};
-    fiber::timer_t expiry_{false};
+    uint32_t retries_ = 0;          // since there was a reason to try at once
+    fiber::timer_t retry_{false}, expiry_{false};
     const ref_ptr<fiber::fiber_t> fiber_;
     std::optional<login_session_observer_t> login_observer_;
 };

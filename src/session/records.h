@@ -81,17 +81,19 @@ struct login_question_t : packet_class_t<login_question_t, 9, 0> {
     kind_t kind = kind_t::login;
     blob_t context; // for login_proof(): see protocol/auth.h
     blob_t salts;
-    blob_t host_fingerprint; // under which tokens are kept: show none of them to another computer
-    uint32_t host_id = 0;    // as the relay says; 0 where it hasn't led there
+    // Under both of them tokens are kept: show none to another computer. Most are good only from this one.
+    blob_t host_fingerprint, viewer_fingerprint;
+    uint32_t host_id = 0; // as the relay says; 0 where it hasn't led there
     bool may_remember = false;
     uint32_t flags = 0; // peer::login_question_t::flags_t: whether a user over there is asked, or could be
 
     void fields(record_io_t& io) override {
-        io.u8(kind).blob(context, salts, host_fingerprint).u32(host_id).boolean(may_remember).u32(flags);
+        io.u8(kind).blob(context, salts, host_fingerprint, viewer_fingerprint);
+        io.u32(host_id).boolean(may_remember).u32(flags);
     }
 };
 
-// A secret to keep for the next login, under the host's fingerprint.
+// A secret to keep for the next login, under both fingerprints of the question.
 struct keep_token_t : packet_class_t<keep_token_t, 21, 0> {
     peer::login_kind_t kind = peer::login_kind_t::remembered;
     // restart:     the token itself

@@ -630,6 +630,28 @@ TEST(service_session, waits_for_the_desktop_of_who_has_just_logged_in) {
     });
 }
 
+TEST(service_session, waits_for_who_starts_x_from_a_console) {
+    run_in_fiber([] {
+        const std::string id = std::to_string(getpid());
+        const auto start = [&](const char* display) {
+            return start_program({.arguments = {"sleep", "1000"},
+                                  .environment = {std::string("DISPLAY=") + display,
+                                                  "WAYLAND_DISPLAY=",
+                                                  "XDG_SESSION_TYPE=tty",
+                                                  "XDG_SEAT=seat0",
+                                                  "XDG_SESSION_ID=" + id}});
+        };
+        const child_process_t shell = start("");
+        const test_screen_t screen(
+            {.number = 5, .user_id = getuid(), .seat = "seat0", .id = id.c_str(), .is_x11 = false});
+        test_service_t alice, bob;
+        const auto frontend = alice.call(bob);
+        EXPECT_FALSE(bob.next_process(300));
+        const child_process_t program = start(":0");
+        EXPECT_TRUE(bob.next_process());
+    });
+}
+
 TEST(service_session, asks_nobody_on_a_login_screen) {
     run_in_fiber([] {
         const test_screen_t screen({.number = 5, .user_id = 100, .is_login_screen = true});
@@ -644,8 +666,12 @@ TEST(service_session, asks_nobody_on_a_login_screen) {
         const auto backend = bob.next_process();
         EXPECT_TRUE(begin(*frontend, *backend));
 
-        // Where these tests run, that user may have a desktop of his own.
-        login_session_set(login_session_t{.number = 6, .user_id = 1000, .id = "console", .is_x11 = false});
+        const std::string id = std::to_string(getpid());
+        const child_process_t program = start_program(
+            {.arguments = {"sleep", "1000"},
+             .environment = {"XDG_SESSION_TYPE=wayland", "XDG_SEAT=seat0", "XDG_SESSION_ID=" + id}});
+        login_session_set(login_session_t{
+            .number = 6, .user_id = getuid(), .seat = "seat0", .id = id.c_str(), .is_x11 = false});
         EXPECT_EQ(alice.call(bob)->result(), "display_server_not_supported");
     });
 }
@@ -1043,8 +1069,12 @@ TEST(service_session, asks_nobody_who_comes_to_the_login_screen_meanwhile) {
             backend = bob.next_process();
             EXPECT_TRUE(begin(*frontend, *backend));
 
-            frontend->send(local::notice_t(kind_t::switch_sides));
-            send_forward(*frontend, "!key");
+            const auto next = alice.call(bob); // by who is at her screen now
+            type_password(*next, "secret");
+            backend = bob.next_process();
+            EXPECT_TRUE(begin(*next, *backend));
+            next->send(local::notice_t(kind_t::switch_sides));
+            send_forward(*next, "!key");
             EXPECT_EQ(receive_forward(*backend), "!key") << "it has no window for others' screens";
         }
     });

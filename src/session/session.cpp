@@ -29,6 +29,10 @@ const session_notice_t waits_for_consent = {.kind = session_notice_t::waits,
                                             .drawing = "monitor_waiting",
                                             .title = "kl.dlg.elevation.wait_for_auth.title",
                                             .text = "kl.dlg.elevation.wait_for_auth.msg"};
+const session_notice_t waits_for_next_user = {.kind = session_notice_t::waits,
+                                              .drawing = "monitor_waiting",
+                                              .title = "kl.dlg.wait_for_accept.title",
+                                              .text = "kl.dlg.wait_for_accept.msg"};
 const session_notice_t cannot_capture = {.kind = session_notice_t::stuck,
                                          .drawing = "monitor_unplugged",
                                          .title = "kl.dlg.closed.desk_access_denied.title",
@@ -40,7 +44,9 @@ const session_notice_t no_screen = { // at all, as with other display servers th
     .text = "kl.dlg.closed.err_display_server_not_supported.message"};
 
 bool is_way_in(const local::login_question_t& question) { // for who doesn't know a password
-    return question.flags & peer::login_question_t::user_may_accept;
+    using enum peer::login_question_t::flags_t;
+    constexpr uint32_t with_window = user_could_accept | user_could_accept_here; // which isn't open
+    return (question.flags & user_may_accept) && (question.flags & with_window) != with_window;
 }
 
 // Some hosts have a command of its own for the clipboard without its files.
@@ -251,7 +257,7 @@ void session_t::close_link(result_t reason) {
     old->line ? old->line->stop() : player_->stop(); // when that returns, no handler runs
     port_.post([this, reason] {
         features_->set_stage(session_feature_t::stage_t::ended, reason);
-        features_->stop();
+        stop_features(); // the screen's samples take up to 440 MB, and the window may stay for days
     });
 }
 
@@ -356,7 +362,8 @@ void session_t::add_handlers(link_t& link) {
     }));
     link.peer.add_handler(record_handler<peer::command_result_t>([this](const auto& record) {
         if (record->command == static_cast<uint8_t>(session_command_t::send_screen) &&
-            record->status == peer::command_result_t::unsupported && !std::exchange(lacks_screen_, true))
+            record->status == peer::command_result_t::unsupported &&
+            is_for(peer::session_channel_bit_t::tramix) && !std::exchange(lacks_screen_, true))
             show_notice(no_screen);
         if (record->command == static_cast<uint8_t>(session_command_t::fit_mode) &&
             record->status != peer::command_result_t::done)
@@ -428,6 +435,10 @@ void session_t::submit_two_factor_code(const string_t& code) {
 }
 
 void session_t::on_start(const local::session_start_t& start) {
+    // Before anything begins by what he has chosen for that computer, as a VPN does, or its files.
+    const ref_ptr<local::route_t> line = route();
+    choices_.set_peer(player_ ? string_t("0") // one for all recordings
+                              : local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
     if (auto* const clipboard = find<clipboard_t>())
         clipboard->keep(start.keeps_clipboard, start.keeps_copied_files);
     {
@@ -480,7 +491,12 @@ void session_t::on_notice(const local::notice_t& notice) {
         const bool is_there = waits_for_user && elevation && elevation->can();
         if (auto* const chat = find<chat_t>(); chat && !is_there)
             chat->pause();
-        return show_notice(waits_for_user ? waits_for_consent : display_restarts);
+        if (!is_there) // its monitors are light until the next process there says otherwise
+            change_permission(permission_id_t::privacy_feature,
+                              [](peer::feature_state_t& state) { state.set_enabled(false); });
+        return show_notice(is_there         ? waits_for_consent
+                           : waits_for_user ? waits_for_next_user
+                                            : display_restarts);
     }
     case notice_kind_t::display_is_back:
         stop_features(); // until the new process there says what it allows: before, it would hear nothing
@@ -499,6 +515,8 @@ void session_t::on_notice(const local::notice_t& notice) {
     case notice_kind_t::switch_back:
         return switch_sides();
     case notice_kind_t::cannot_capture: {
+        if (!is_for(peer::session_channel_bit_t::tramix)) // files, tunnels and the VPN go on without it
+            return;
         session_notice_t shown = cannot_capture;
         elevation_t* const elevation = find<elevation_t>();
         if (elevation && elevation->can()) { // with more rights, it might
@@ -586,10 +604,6 @@ void session_t::on_broken() {
 void session_t::begin(bool is_new) {
     if (is_new) {
         has_begun_ = true;
-        const ref_ptr<local::route_t> line = route();
-        choices_.set_peer(player_
-                              ? string_t("0") // one for all recordings
-                              : local::storage_name(peer_identity(), line ? line->fingerprint : string_t()));
         const auto insta_fullscreen = surroundings_.settings.read_bool("kl.image.insta_fullscreen");
         const bool is_wanted = call_.is_full_screen || (!player_ && insta_fullscreen.value_or(false));
         if (is_wanted && is_for(peer::session_channel_bit_t::tramix)) // only its menu leads back

@@ -148,7 +148,7 @@ private:
     void change_permission(permission_id_t permission,
                            const callable_t<void(peer::feature_state_t&)>& change);
     void update_features();
-    void stop_features(); // another host process is there
+    void stop_features(); // another host process is there, or none any more
     void on_broken();
 
     // On the windows' thread
@@ -209,9 +209,11 @@ private:
     bool has_begun_ = false; // the settings are those for the other computer
     // What stands in front of the screen until the next state.
     enum class cover_t { nothing, notice, silence } cover_ = cover_t::nothing;
+    std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
+
+    // Any thread may use these two
     peer_choices_t choices_;
     peer_settings_t settings_{choices_};
-    std::map<session_command_t, int32_t> there_; // the rights that the host has been asked for
 
     std::unique_ptr<recording_player_t> player_;
     std::unique_ptr<viewed_screen_t> screen_;

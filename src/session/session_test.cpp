@@ -10,6 +10,7 @@
 #include "session/test_viewer_session.h"
 #include "session/viewer_features.h"
 #include "tunnels/recording_control.h"
+#include "tunnels/viewer_tunnels.h"
 
 namespace app {
 namespace {
@@ -106,6 +107,16 @@ TEST_F(viewer_session, stays_closed_whatever_is_answered_too_late) {
     EXPECT_TRUE(window.all().ends_with("password\nstate 6\n")) << window.all();
 }
 
+// Nobody is asked while Kelvane's window isn't open there.
+TEST_F(viewer_session, waits_for_no_user_who_is_not_asked) {
+    using enum peer::login_question_t::flags_t;
+    ASSERT_TRUE(host->hears("call"));
+    local::login_question_t question;
+    question.flags = user_may_accept | user_could_accept | user_could_accept_here;
+    host->tell(question);
+    EXPECT_TRUE(window.hears("state 6"));
+}
+
 // The other computer's service is one of the first things that a restart ends there.
 TEST_F(viewer_session, comes_back_after_a_restart_that_nobody_has_told_of) {
     ASSERT_TRUE(host->hears("call"));
@@ -122,6 +133,19 @@ TEST_F(viewer_session, comes_back_after_a_restart_that_nobody_has_told_of) {
     EXPECT_TRUE(window.hears("state 7"));
 }
 
+// For as long as its window stays, perhaps for days.
+TEST_F(viewer_session, keeps_only_the_last_picture_once_it_has_ended) {
+    host->let_in(peer::own_version_record(), {});
+    ASSERT_TRUE(window.hears("state 4"));
+    host->tell(local::end_t(tramix_user_close));
+    ASSERT_TRUE(window.hears("state 6"));
+    EXPECT_TRUE(eventually([&] {
+        bool is_alone = false;
+        on_ui([&] { is_alone = window.picture.is_only_reference(); });
+        return is_alone;
+    }));
+}
+
 // As after another system has asked for an administrator on a screen of its own.
 TEST_F(viewer_session, shows_the_screen_when_it_can_be_seen_again) {
     host->let_in(peer::own_version_record(), {});
@@ -130,6 +154,18 @@ TEST_F(viewer_session, shows_the_screen_when_it_can_be_seen_again) {
     ASSERT_TRUE(window.hears(no_screen));
     host->tell(peer::notice_kind_t::can_capture);
     EXPECT_TRUE(window.hears("state 4"));
+}
+
+// The message would stand in the place of the files, and its only button ends the session.
+TEST_F(viewer_session, needs_no_screen_for_files) {
+    constexpr uint32_t files_and_chat = 10;
+    host->let_in(peer::own_version_record(), {permission_id_t::file_manager}, 1, files_and_chat);
+    ASSERT_TRUE(window.hears("state 4"));
+    host->tell(peer::notice_kind_t::cannot_capture);
+    host->answer(session_command_t::send_screen, peer::command_result_t::unsupported);
+    host->tell(local::end_t(tramix_user_close));
+    EXPECT_TRUE(window.hears("state 6"));
+    EXPECT_EQ(window.all().find("notice"), std::string::npos) << window.all();
 }
 
 class viewer_with_clipboard : public viewer_test_t {
@@ -192,12 +228,30 @@ TEST_F(viewer_who_writes, keeps_his_words_while_nobody_is_there) {
     ASSERT_TRUE(window.hears("state 4"));
     EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
     host->tell(peer::notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
-    ASSERT_TRUE(window.hears("notice kl.dlg.elevation.wait_for_auth.title"));
+    ASSERT_TRUE(window.hears("notice kl.dlg.wait_for_accept.title"));
     EXPECT_FALSE(ask(&chat_t::can_send));
     host->tell(peer::notice_kind_t::display_is_back);
     ASSERT_TRUE(host->hears("notice 4 /")); // go on
     host->set_permission(permission_id_t::input, true);
     EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
+}
+
+class viewer_with_vpn : public viewer_test_t {
+protected:
+    viewer_with_vpn() : viewer_test_t({feature<viewer_vpn_t>()}) {}
+};
+
+// The host says what he may do while his windows are still busy with the session's start.
+TEST_F(viewer_with_vpn, begins_one_as_he_has_chosen_for_that_computer) {
+    settings.write(layer_id_t::user, "kl.session.vpn_auto_config", "0011223344556677:false");
+    with_session([&](session_t& session) {
+        host->let_in(peer::own_version_record(), {permission_id_t::vpn, permission_id_t::input}, 1, 200);
+        ASSERT_TRUE(
+            eventually([&] { return session.permission_state(permission_id_t::input).is_allowed(); }));
+    });
+    with_session([](session_t& session) { session.find<viewer_vpn_t>()->start(); });
+    EXPECT_TRUE(host->hears("vpn 1")); // with both addresses
+    EXPECT_EQ(host->heard().find("vpn 0"), std::string::npos) << "none began by itself";
 }
 
 class viewer_who_records : public viewer_test_t {
@@ -282,6 +336,26 @@ TEST_F(viewer_session, forgets_the_wish_for_a_dark_screen_that_fails) {
     EXPECT_TRUE(window.hears("notice kl.dlg.privacy_failed.title"));
     const auto stored = settings.read("kl.session.privacy_feature");
     EXPECT_TRUE(stored && stored->text.ends_with(":false"));
+}
+
+// What has kept its monitors dark is gone, and whoever stands there can read them.
+TEST_F(viewer_session, calls_no_screen_private_while_its_display_restarts) {
+    host->let_in(peer::own_version_record(), {permission_id_t::privacy_feature});
+    ASSERT_TRUE(window.hears("state 4"));
+    const auto is_private = [&] {
+        bool is_active = false;
+        with_session([&](session_t& session) {
+            is_active = session.permission_state(permission_id_t::privacy_feature).is_active();
+        });
+        return is_active;
+    };
+    EXPECT_TRUE(eventually(is_private));
+    host->tell(peer::notice_kind_t::display_restarts);
+    ASSERT_TRUE(window.hears("notice kl.dlg.closed.backend_fault.title"));
+    EXPECT_FALSE(is_private());
+    host->tell(peer::notice_kind_t::display_is_back);
+    host->set_permission(permission_id_t::privacy_feature, true);
+    EXPECT_TRUE(eventually(is_private));
 }
 
 // Each time a dialog is made, and a host could say it for ever.

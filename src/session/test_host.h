@@ -36,7 +36,11 @@ public:
         note<peer::stream_control_t>(peer_);
         note<peer::monitor_t>(peer_);
         note<peer::cursor_t>(peer_);
-        note<peer::keyboard_layout_t>(peer_);
+        peer_.add_handler(record_handler<peer::keyboard_layout_t>([this](const auto& record) {
+            const std::lock_guard guard(mutex_);
+            last_[&peer::keyboard_layout_t::packet_info] = record;
+            reports_before_layout_ = std::min(reports_before_layout_, reports_);
+        }));
         note<peer::input_trouble_t>(peer_);
         note<peer::pointer_place_t>(peer_);
         note<peer::batch_t>(peer_);
@@ -92,6 +96,10 @@ public:
         const std::lock_guard guard(mutex_);
         return reports_;
     }
+    uint32_t reports_before_layout() const { // of the keyboard, when it first came
+        const std::lock_guard guard(mutex_);
+        return reports_before_layout_;
+    }
     // The last record of that class; null before the first.
     template <class Record>
     ref_ptr<Record> last() const {
@@ -118,6 +126,7 @@ private:
     mutable std::mutex mutex_; // guards what has been heard
     std::map<uint32_t, peer::feature_state_t> states_;
     uint32_t reports_ = 0;
+    uint32_t reports_before_layout_ = UINT32_MAX;
     std::map<const packet_info_t*, ref_ptr<packet_t>> last_;
     ipc_channel_t link_;
     session_channel_t peer_;

@@ -37,7 +37,9 @@ public:
         tell("code");
     }
     void show_monitors(const array_t<peer::monitor_info_t>& /*monitors*/) override {}
-    void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& /*picture*/) override {}
+    void show_picture(uint8_t /*monitor*/, const ref_ptr<remote_picture_t>& shown) override {
+        picture = shown;
+    }
     void clear_pictures() override {}
     void set_pointer_shape(const ref_ptr<cursor_shape_t>& /*shape*/) override { ++shapes; }
     void set_pointer_place(std::optional<point_t> /*in_picture*/, bool /*is_idle*/) override {}
@@ -47,7 +49,8 @@ public:
     void close() override { tell("close"); }
 
     std::atomic<bool> has_asked_for_code = false;
-    std::atomic<uint32_t> shapes = 0; // of the pointer
+    std::atomic<uint32_t> shapes = 0;  // of the pointer
+    ref_ptr<remote_picture_t> picture; // the last one, for the windows' thread
 
 private:
     void tell(const std::string& text) {

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "base/threads/test_support.h"
+#include "input/key_codes.h"
 
 namespace app {
 namespace {
@@ -88,6 +89,20 @@ TEST_F(view_input, lets_go_of_all_that_is_down) {
     input_.handle_pointer({{1, 1}, pointer_t::left_down});
     input_.type("text");
     EXPECT_EQ(sent(), "");
+}
+
+// Super + Space changes his layout, and Alt + Tab his window. Of both, only the first key goes there.
+TEST_F(view_input, opens_no_menu_there_by_what_is_meant_for_this_computer) {
+    const auto key = [](uint16_t code) { return "k" + std::to_string(code) + " "; };
+    const std::string control = key(KC_LCTRL) + "-" + key(KC_LCTRL);
+    press(133, XKB_KEY_Super_L);
+    input_.handle_key({65, XKB_KEY_ISO_Next_Group, Mod4Mask, true});
+    input_.handle_key({65, XKB_KEY_ISO_Next_Group, Mod4Mask, false});
+    input_.handle_key({133, XKB_KEY_Super_L, Mod4Mask, false});
+    EXPECT_EQ(sent(), key(KC_LWIN) + control + "-" + key(KC_LWIN));
+    press(64, XKB_KEY_Alt_L);
+    input_.release();
+    EXPECT_EQ(sent(), key(KC_LALT) + control + "-" + key(KC_LALT));
 }
 
 TEST_F(view_input, sends_few_moves_but_always_the_last) {

@@ -90,7 +90,8 @@ void viewed_screen_t::renew() {
     receiver_ = std::make_unique<screen_receiver_t>(
         &session_.process().pool,
         listener,
-        session_.peer_program().capabilities.has(capability_t::encoder_reset));
+        session_.peer_program().capabilities.has(capability_t::encoder_reset),
+        system_total_ram());
     const std::lock_guard guard(mutex_);
     waits_for_picture_ = true;
     coming_.clear();

@@ -120,6 +120,7 @@ void viewer_end_t::on_login_question(const peer::login_question_t& question) {
     asked.context = peer::login_context(question.random, fingerprint, own);
     asked.salts = question.salts;
     asked.host_fingerprint = fingerprint;
+    asked.viewer_fingerprint = own;
     asked.host_id = session_.remote().id;
     asked.may_remember = question.may_remember;
     asked.flags = question.flags;
@@ -200,7 +201,10 @@ bool viewer_end_t::on_notice(const local::notice_t& notice) {
 // --- Switching sides: the host opens a window, and then asks as a viewer does. Only now is that let through.
 
 void viewer_end_t::begin_switch() {
-    if (!can_switch_sides(start_.program) ||
+    // Whoever works at a remote desktop has no screen here: somebody else would be asked for his.
+    const auto screen = screen_here(session_.process());
+    const bool has_screen = screen && screen->user_id == session_.process_here().user_id;
+    if (!has_screen || !can_switch_sides(start_.program) ||
         !can_switch_sides(peer::announced_version_record(session_.process().settings()))) {
         log_write_l5(log_, "the sides can't be switched");
         return session_.tell_local(local::notice_t(notice_kind_t::switch_sides));

@@ -22,7 +22,12 @@ void viewer_login_t::begin() {
 viewer_login_t::answer_t viewer_login_t::answer(const ref_ptr<local::login_question_t>& question) {
     refuse(); // or there would be no other question
     question_ = question;
-    host_ = blob_to_hex(question->host_fingerprint);
+    const string_t host = blob_to_hex(question->host_fingerprint);
+    host_ = host + blob_to_hex(question->viewer_fingerprint);
+    for (settings_map_t* const tokens : {&remembered_, &restart_tokens_}) {
+        if (tokens->contains(host)) // as older versions name them
+            tokens->rename(host, host_);
+    }
     const bool has_passwords = !question->salts.is_empty();
     if (has_passwords && !password_.is_empty() && !std::exchange(has_tried_password_, true))
         return answer(password_, false);
@@ -85,6 +90,7 @@ void viewer_login_t::keep(const local::keep_token_t& token) {
         return;
     if (token.kind == login_kind_t::restart) {
         restart_tokens_.set(host_, blob_to_hex(token.token));
+        has_asked_for_restart_ = true;
     } else if (token.kind == login_kind_t::remembered && digests_ && token.token.size() > salt_size) {
         const auto bytes = token.token.bytes();
         const protected_blob_t digest = digests_->find(bytes.first(salt_size));
@@ -96,10 +102,11 @@ void viewer_login_t::keep(const local::keep_token_t& token) {
 }
 
 bool viewer_login_t::has_restart_token() const {
-    return !host_.is_empty() && restart_tokens_.contains(host_);
+    return has_asked_for_restart_ && restart_tokens_.contains(host_);
 }
 
 void viewer_login_t::forget_restart_token() {
+    has_asked_for_restart_ = false;
     if (!host_.is_empty())
         restart_tokens_.remove(host_);
 }

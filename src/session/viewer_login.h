@@ -15,8 +15,10 @@ namespace app {
 //
 //   the call's password  >  a restart's token  >  an invitation  >  the remembered login  >  his dialog
 //
-// Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. What is
-// refused is forgotten. A password never leaves this process: only proofs do, each for one question.
+// Tokens lie in the user's settings under the host's fingerprint, and are shown to no other computer. This
+// one's follows there: with a home on the network, a user has the same settings at several computers, and a
+// token from each. What is refused is forgotten. A password never leaves this process: only proofs do, each
+// for one question.
 //
 // It belongs to one thread; a proof may take it some 100 ms.
 class viewer_login_t {
@@ -34,7 +36,9 @@ public:
     void accept(); // he is in
 
     void keep(const local::keep_token_t& token); // for the next time
-    bool has_restart_token() const;              // for the computer that asked last
+    // With which this session comes back to the computer that asked last. Another one, in a window beside it,
+    // leaves it that.
+    bool has_restart_token() const;
     void forget_restart_token();
 
 private:
@@ -46,11 +50,12 @@ private:
     settings_map_t restart_tokens_;
     string_t password_; // of the call
     ref_ptr<local::login_question_t> question_;
-    string_t host_;                           // its fingerprint
+    string_t host_;                           // its fingerprint, and this computer's
     std::optional<peer::login_kind_t> tried_; // with the last answer
     bool has_tried_password_ = false;         // that of the call
     bool has_tried_invitation_ = false;
     bool has_tried_remembered_ = false;
+    bool has_asked_for_restart_ = false;              // this session, and has got a token
     std::optional<peer::password_digests_t> digests_; // of the password that was tried last
 };
 

@@ -21,6 +21,7 @@ struct host_t {
         context = question->context = random_blob(32);
         question->salts = peer::join_salts(salts);
         question->host_fingerprint = fingerprint;
+        question->viewer_fingerprint = caller;
         question->may_remember = true;
         return question;
     }
@@ -46,7 +47,8 @@ struct host_t {
 
     const blob_t fingerprint = random_blob(32);
     const array_t<blob_t> salts{random_blob(16)};
-    const blob_t seed = random_blob(32);
+    blob_t caller = random_blob(32); // his computer, for which the seed is
+    blob_t seed = random_blob(32);
     blob_t restart_token = random_blob(32);
     blob_t digest;
     blob_t context;
@@ -122,6 +124,21 @@ TEST_F(viewer_login, has_the_password_of_the_call_until_it_is_refused) {
     EXPECT_EQ(host.judge(login.answer(host.ask())), "nothing");
 }
 
+// Beside the screen he has that computer's files open, in another window. That session ends by the restart,
+// too, and the token is good for one login.
+TEST_F(viewer_login, leaves_the_way_back_to_who_has_asked_for_the_restart) {
+    host_t host("right");
+    viewer_login_t screen(store_, ""), files(store_, "");
+    for (viewer_login_t* const login : {&screen, &files}) {
+        login->begin();
+        login->answer(host.ask());
+        login->accept();
+    }
+    host.give(screen, login_kind_t::restart);
+    EXPECT_TRUE(screen.has_restart_token());
+    EXPECT_FALSE(files.has_restart_token());
+}
+
 TEST_F(viewer_login, shows_a_token_to_its_own_host_only) {
     host_t host("right"), other("right");
     viewer_login_t login(store_, "");
@@ -135,6 +152,36 @@ TEST_F(viewer_login, shows_a_token_to_its_own_host_only) {
     EXPECT_EQ(other.judge(login.answer(other.ask())), "nothing");
     login.begin();
     EXPECT_EQ(host.judge(login.answer(host.ask())), "restart");
+}
+
+// His home lies on the network.
+TEST_F(viewer_login, has_a_token_for_each_computer_that_he_uses) {
+    const host_t office("right");
+    host_t library = office; // the same host, called from another computer
+    library.caller = random_blob(32);
+    library.seed = random_blob(32);
+    for (const char* const kept : {"nothing", "remembered"}) {
+        for (host_t host : {office, library}) {
+            viewer_login_t login(store_, "");
+            login.begin();
+            EXPECT_EQ(host.judge(login.answer(host.ask())), kept);
+            login.answer("right", true);
+            login.accept();
+            host.give(login, login_kind_t::remembered);
+        }
+    }
+}
+
+TEST_F(viewer_login, knows_the_tokens_of_older_versions) {
+    host_t host("right");
+    constexpr char key[] = "kl.vorlix.connect_volatile_tokens";
+    const string_t kept = blob_to_hex(host.fingerprint) + ":" + blob_to_hex(host.restart_token);
+    store_.write(layer_id_t::user, key, kept);
+    viewer_login_t login(store_, "");
+    login.begin();
+    EXPECT_EQ(host.judge(login.answer(host.ask())), "restart");
+    login.accept();
+    EXPECT_EQ(store_.read_text(key), "");
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "tunnels/port_forwarding.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <deque>
@@ -34,14 +35,28 @@ uint16_t first_free_port() {
     return port;
 }
 
+// For the log, which tells later where the tunnels led: "8080 to localhost:80, 5900 to nas:5900"
+string_t to_text(const array_t<tunnel_config_t::entry_t>& entries) {
+    string_t text;
+    for (const tunnel_config_t::entry_t& entry : entries)
+        text.append_separated(string_format("%u to %S", entry.port, entry.target.to_string()), ", ");
+    return text;
+}
+
 class port_forwarding_t final : public service_feature_t {
 public:
-    port_forwarding_t(service_line_t& line, bool is_on)
+    using all_t = std::vector<const port_forwarding_t*>; // of one service
+    port_forwarding_t(service_line_t& line, bool is_on, std::shared_ptr<all_t> all)
         : service_feature_t(is_on && line.side() == session_side_t::host
                                 ? std::vector{permission_id_t::tcp_tunnel}
                                 : std::vector<permission_id_t>()),
-          line_(line), is_on_(is_on) {}
-    ~port_forwarding_t() override { close_all(); }
+          line_(line), is_on_(is_on), all_(std::move(all)), computer_(line.remote().fingerprint) {
+        all_->push_back(this);
+    }
+    ~port_forwarding_t() override {
+        std::erase(*all_, this);
+        close_all();
+    }
 
 private:
     FIBER_MSG(opened_msg_t, (uint32_t, start), (uint64_t, connection), (ref_ptr<tcp_socket_t>, socket));
@@ -51,6 +66,7 @@ private:
         endpoint_t target;
         ref_ptr<tcp_socket_t> socket; // null while the port is taken
         bool has_caller = false;      // who has to wait
+        bool is_noted = false;        // in the log: why there is no socket
     };
 
     std::vector<service_route_t> routes() override;
@@ -75,6 +91,7 @@ private:
     void stop();
     void close_all();
     void listen(listener_t& listener);
+    bool is_shared(const listener_t& listener) const;
     void tell_ports();
     void on_second();
 
@@ -91,6 +108,8 @@ private:
     log_source_t log_{"tunnels"};
     service_line_t& line_;
     const bool is_on_;
+    const std::shared_ptr<all_t> all_;
+    const blob_t computer_; // the other one, by its fingerprint
 
     tunnel_config_t config_; // the viewer's as he has sent them, the host's as he has got them
     enum class state_t : uint8_t { idle, asking, running } state_ = state_t::idle;
@@ -202,7 +221,8 @@ void port_forwarding_t::start() {
     ++starts_;
     last_connection_ = 0;
     draw_half();
-    log_write_l6(log_, "%u ports here, %u there", config_.forward.count(), config_.backward.count());
+    log_write_l6(log_, "%u ports here: %S", config_.forward.count(), to_text(config_.forward));
+    log_write_l6(log_, "%u ports there: %S", config_.backward.count(), to_text(config_.backward));
     for (const tunnel_config_t::entry_t& entry : config_.forward)
         listen(listeners_.emplace_back(listener_t{entry.port, entry.target, {}}));
     tell_ports();
@@ -241,8 +261,18 @@ void port_forwarding_t::listen(listener_t& listener) {
         listener.port < first_free_port() ? errno_to_result(EACCES) : socket->listen(loopback, listener.port);
     if (result.is_success())
         listener.socket = socket;
-    else
+    else if (!std::exchange(listener.is_noted, true)) // it is tried each second, perhaps for days
         log_write_l5(log_, "port %u: %S", listener.port, result.to_string());
+}
+
+// In another window he sees the same computer, and his rules lead the port to the same place there.
+bool port_forwarding_t::is_shared(const listener_t& listener) const {
+    return std::ranges::any_of(*all_, [&](const port_forwarding_t* session) {
+        return session != this && session->computer_ == computer_ &&
+               std::ranges::any_of(session->listeners_, [&](const listener_t& other) {
+                   return other.socket && other.port == listener.port && other.target == listener.target;
+               });
+    });
 }
 
 void port_forwarding_t::tell_ports() {
@@ -250,8 +280,10 @@ void port_forwarding_t::tell_ports() {
         return;
     local::tunnel_ports_t ports;
     ports.is_running = state_ == state_t::running;
-    for (const listener_t& listener : listeners_)
-        (listener.socket ? ports.listening : ports.taken).push(listener.port);
+    for (const listener_t& listener : listeners_) {
+        auto& list = listener.socket ? ports.listening : is_shared(listener) ? ports.shared : ports.taken;
+        list.push(listener.port);
+    }
     line_.tell_local(ports);
 }
 
@@ -418,9 +450,11 @@ bool port_forwarding_t::handle(const fiber::msg_t& message) {
 
 } // namespace
 
-std::unique_ptr<service_feature_t> port_forwarding(service_line_t& line) {
-    const bool is_on = line.process().settings().is_on("kl.features.tcp_tun");
-    return std::make_unique<port_forwarding_t>(line, is_on);
+service_feature_maker_t port_forwarding() {
+    return [all = std::make_shared<port_forwarding_t::all_t>()](service_line_t& line) {
+        const bool is_on = line.process().settings().is_on("kl.features.tcp_tun");
+        return std::make_unique<port_forwarding_t>(line, is_on, all);
+    };
 }
 
 } // namespace app

@@ -4,8 +4,8 @@
 
 namespace app {
 
-// For a session's service: programs here reach the other computer's network, and the other way round. The
-// viewer's rules say where, and the host's user whether. tunnel_records.h shows the conversation.
-std::unique_ptr<service_feature_t> port_forwarding(service_line_t& line);
+// For all sessions of a service: programs here reach the other computer's network, and the other way round.
+// The viewer's rules say where, and the host's user whether. tunnel_records.h shows the conversation.
+service_feature_maker_t port_forwarding();
 
 } // namespace app

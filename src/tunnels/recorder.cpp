@@ -6,6 +6,7 @@
 #include "actor/wait.h"
 #include "base/net/host.h"
 #include "base/system/clocks.h"
+#include "base/system/user.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "channels/sound_record.h"
@@ -62,10 +63,6 @@ string_t file_name(const string_t& wanted) {
             name += std::string_view(":/\\<>|\"*?").find(c) == std::string_view::npos ? c : '-';
     }
     return utf8_cut(name, longest_name);
-}
-
-bool is_at_login_screen(uint32_t user_id) { // display managers have system accounts
-    return user_id >= 1 && user_id <= 999;
 }
 
 class recorder_t final : public service_feature_t {
@@ -337,7 +334,7 @@ recording_queue_t::order_t recorder_t::new_film() const {
     header.remote_name = remote.alias;
     header.remote_id = remote.id;
     header.local_id = client->id();
-    const bool is_at_login = is_host && is_at_login_screen(user_id);
+    const bool is_at_login = is_host && is_system_user(user_id); // a display manager's
     return {.user_id = is_at_login ? 0 : user_id,
             .folder = is_at_login ? string_t() : folder_,
             .name = file_name(name),

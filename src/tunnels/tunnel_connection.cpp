@@ -136,7 +136,7 @@ void tunnel_connection_t::write() {
         written_ += count;
         if (!result.is_success()) { // what the program has said before is still worth reading
             drop_output();
-            return send_more();
+            return is_input_over_ ? give_up() : send_more();
         }
         if (written_ >= news_bytes && peer_counts_ && !is_output_over_) {
             peer::tunnel_credit_t credit;

@@ -79,8 +79,9 @@ struct tunnel_ports_t : packet_class_t<tunnel_ports_t, 66, 0> {
     bool is_running = false;     // both sides have the rules
     array_t<uint16_t> listening; // of this computer
     array_t<uint16_t> taken;     // by another program, or not for this user
+    array_t<uint16_t> shared;    // by another session, which leads them to the same place
 
-    void fields(record_io_t& io) override { io.boolean(is_running).list(listening).list(taken); }
+    void fields(record_io_t& io) override { io.boolean(is_running).list(listening).list(taken).list(shared); }
 };
 
 } // namespace local

@@ -84,8 +84,10 @@ void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
         is_new = !ports->taken.is_empty() && (!ports_ || ports_->taken != ports->taken);
         ports_ = ports;
     }
-    // What would answer at a port that is taken is another program.
-    run_script(ports->is_running && has_rules_ && (script_ || ports->taken.is_empty()));
+    // What would answer at a port that is taken is another program. Beside one that is shared, the other
+    // session has its script.
+    const bool has_ports = ports->taken.is_empty() && ports->shared.is_empty();
+    run_script(ports->is_running && has_rules_ && (script_ || has_ports));
     if (is_new)
         session_.show_notice({.drawing = "tunnel",
                               .title = "kl.tcp_tunnel.taken.title",

@@ -76,7 +76,7 @@ private:
     vpn_addresses_t free_addresses() const;
     void tell(vpn_control_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {});
     void tell_state(vpn_news_t::state_t state, uint8_t error = 0, bool is_error_here = true);
-    void count(uint64_t& counter, uint32_t bytes);
+    void tell_traffic();
 
     log_source_t log_{"vpn"};
     service_line_t& line_;
@@ -281,6 +281,7 @@ void vpn_t::run(ipv4_t own, ipv4_t other) {
         return fail(vpn_news_t::broken_device);
     own_ = own;
     other_ = other;
+    sent_ = received_ = 0;
     state_ = state_t::running;
     window_ = first_window;
     under_way_ = delivered_ = 0;
@@ -377,7 +378,8 @@ void vpn_t::send_packets() {
         data.number = next_number_++;
         line_.tell_peer(data);
         ++under_way_;
-        count(sent_, data.packet.size());
+        sent_ += data.packet.size();
+        tell_traffic();
     }
     device_.request_readable();
 }
@@ -387,7 +389,8 @@ void vpn_t::on_data(const peer::vpn_data_t& data) {
         return;
     if (state_ == state_t::running && is_between(data.packet, other_, own_)) {
         device_.write(data.packet); // one that the system drops is lost, as on any line
-        count(received_, data.packet.size());
+        received_ += data.packet.size();
+        tell_traffic();
     }
     ++owed_credits_; // for the others, too: they are under way no more
     send_credits();
@@ -403,12 +406,13 @@ void vpn_t::on_line_changed() {
     send_credits();
     if (waits_for_line_)
         send_packets();
+    tell_traffic(); // it comes here each second, also when no packet follows the last ones
 }
 
-void vpn_t::count(uint64_t& counter, uint32_t bytes) {
-    counter += bytes;
+void vpn_t::tell_traffic() {
     const auto now = std::chrono::steady_clock::now();
-    if (!is_viewer() || now - last_news_ < news_interval)
+    if (!is_viewer() || state_ != state_t::running || sent_ + received_ == 0 ||
+        now - last_news_ < news_interval)
         return;
     last_news_ = now;
     vpn_news_t news;

@@ -382,13 +382,13 @@ TEST_F(trial_t, misbehaves_on_demand) {
 
 TEST_F(trial_t, knows_everything_after_a_kill) {
     using enum roster_request_kind_t;
-    std::string address = relay_process_t::own_address() + ":0";
+    std::string address = relay_process_t::new_address();
     std::mt19937 random(1);
     std::set<std::string> kept;
     uint32_t id = 0, number = 0;
     uint64_t book = 0;
     string_t alias;
-    for (int life = 0; life < 8; ++life) {
+    for (int life = 0; life < 8 || kept.empty(); ++life) { // some are too short for a change
         relay_process_t relay(folder, {address});
         address = relay.address();
         test_client_t client(alice, address);
@@ -432,7 +432,6 @@ TEST_F(trial_t, knows_everything_after_a_kill) {
         }
         killer.join();
     }
-    EXPECT_GT(kept.size(), 0u);
 }
 
 // Whatever comes, before the greeting or after it, ends at most that connection.

@@ -43,10 +43,6 @@ blob_t blob_alloc(uint32_t size) {
     return blob;
 }
 
-blob_t blob_clone(const blob_t& blob) {
-    return blob_t(blob.bytes());
-}
-
 blob_t blob_concat(std::span<const blob_t> parts) {
     uint64_t size = 0;
     for (const blob_t& part : parts)

@@ -47,7 +47,6 @@ private:
 };
 
 blob_t blob_alloc(uint32_t size); // the bytes are not initialised; raises out_of_memory_exception_t
-blob_t blob_clone(const blob_t& blob);
 blob_t blob_concat(std::span<const blob_t> parts);
 blob_t blob_concat(std::initializer_list<blob_t> parts);
 

@@ -40,7 +40,7 @@ TEST(blob, is_sliced_without_a_copy_and_within_its_window) {
         EXPECT_EQ(text_of(slice), c.text);
         EXPECT_TRUE(slice.is_set());
         EXPECT_TRUE(slice.is_empty() || slice.data() == window.data() + c.start);
-        EXPECT_EQ(slice, blob_clone(slice));
+        EXPECT_EQ(slice, blob_t(slice.bytes()));
     }
     EXPECT_EQ(text_of(window.slice_from(3)), "lo");
 }

@@ -60,11 +60,6 @@ public:
     }
     const T& last() const { return const_cast<list_t*>(this)->last(); }
 
-    T remove_first() {
-        T value = std::move(first());
-        items_.pop_front();
-        return value;
-    }
     iterator erase(const_iterator position) {
         if (position == items_.end())
             throw invalid_state_exception_t("The iterator doesn't point to a valid element.");

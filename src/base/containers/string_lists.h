@@ -10,11 +10,6 @@ namespace base {
 using string_list_t = list_t<string_t>;
 using string_array_t = array_t<string_t>;
 
-// A list with several owners.
-struct shared_string_list_t : ref_object_t {
-    string_list_t items;
-};
-
 string_t string_join(const string_list_t& items, char_view_t separator);
 string_t string_join(const string_array_t& items, char_view_t separator);
 

@@ -95,12 +95,22 @@ private:
             keep_newest(size);
     }
 
+    // Deleted or renamed. Where this thread has a user's rights, it may not see the file.
+    bool is_elsewhere() const {
+        struct stat own, named;
+        if (fstat(fd_, &own) != 0)
+            return false;
+        if (stat(path_.c_str(), &named) != 0)
+            return errno == ENOENT;
+        return own.st_ino != named.st_ino || own.st_dev != named.st_dev;
+    }
+
     bool open_file() {
         struct stat state;
-        if (fd_ >= 0 && (fstat(fd_, &state) != 0 || state.st_nlink > 0))
+        if (fd_ >= 0 && !is_elsewhere())
             return true;
         // Nobody else may open it: whoever can read a file can lock it, and would stop this process. Whoever
-        // deletes it wants to see in a new one what comes now.
+        // deletes it, or renames it as logrotate does, wants to see in a new one what comes now.
         const int fresh = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
         if (fresh >= 0) {
             if (fd_ >= 0)

@@ -104,6 +104,14 @@ TEST_F(log_file, begins_anew_when_it_has_been_deleted) {
     EXPECT_TRUE(lines()[0].ends_with("behind"));
 }
 
+TEST_F(log_file, begins_anew_when_it_has_been_renamed) {
+    log_write_l4(log_, "before");
+    std::filesystem::rename(path_.c_str(), (folder_ / "kelvane.trace.1").c_str());
+    log_write_l4(log_, "behind");
+    ASSERT_EQ(lines().size(), 1u);
+    EXPECT_TRUE(lines()[0].ends_with("behind"));
+}
+
 TEST_F(log_file, goes_on_without_a_file) {
     log_set_file_path("/nowhere/kelvane.trace");
     testing::internal::CaptureStderr();

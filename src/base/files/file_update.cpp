@@ -22,6 +22,7 @@ namespace {
 constexpr off_t max_text_size =
     16 << 20; // no settings are larger, and a user's file must not fill the memory
 constexpr uint32_t foreign_lock_ms = 1000;
+constexpr int most_tries = 10; // against somebody who writes all the time
 
 struct text_file_t {
     string_t text;
@@ -45,9 +46,34 @@ fs_error_t read_text_file(const string_t& path, text_file_t& out) {
     return io_ok;
 }
 
-// The new file takes the old one's place as a whole, with all of its bytes on the disk.
-bool replace(const string_t& path, const struct stat& old, bool gives_owner, uint32_t mode,
-             char_view_t text) {
+// Scripts and editors take no lock.
+bool has_changed(const string_t& path, const struct stat& old) {
+    struct stat now;
+    const bool is_same = stat(path.c_str(), &now) == 0 && now.st_size == old.st_size &&
+                         now.st_mtim.tv_sec == old.st_mtim.tv_sec &&
+                         now.st_mtim.tv_nsec == old.st_mtim.tv_nsec;
+    errno = EAGAIN;
+    return !is_same;
+}
+
+// In a container, the file may be mounted there by itself: then it can't be replaced, but written.
+bool take_place(const string_t& fresh_path, const string_t& path, std::span<const uint8_t> bytes) {
+    if (rename(fresh_path.c_str(), path.c_str()) == 0)
+        return true;
+    if (errno != EBUSY)
+        return false;
+    const fd_handle_t file(open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
+    if (!file.is_valid() || write_fully(file.fd(), bytes) < bytes.size() ||
+        ftruncate(file.fd(), static_cast<off_t>(bytes.size())) != 0 || fsync(file.fd()) != 0)
+        return false;
+    unlink(fresh_path.c_str());
+    return true;
+}
+
+// The new file takes the old one's place as a whole, with all of its bytes on the disk. What has changed
+// meanwhile stays, and the error is EAGAIN, unless the new one must come.
+bool replace(const string_t& path, const struct stat& old, bool gives_owner, uint32_t mode, char_view_t text,
+             bool must) {
     const string_t fresh_path = path + ".new";
     unlink(fresh_path.c_str()); // of somebody who died here
     const fd_handle_t fresh(
@@ -58,7 +84,7 @@ bool replace(const string_t& path, const struct stat& old, bool gives_owner, uin
     const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
     if ((gives_owner && fchown(fresh.fd(), old.st_uid, old.st_gid) != 0) || fchmod(fresh.fd(), mode) != 0 ||
         write_fully(fresh.fd(), bytes) < bytes.size() || fsync(fresh.fd()) != 0 ||
-        rename(fresh_path.c_str(), path.c_str()) != 0) {
+        (!must && has_changed(path, old)) || !take_place(fresh_path, path, bytes)) {
         const int error = errno;
         unlink(fresh_path.c_str());
         errno = error;
@@ -112,15 +138,21 @@ fs_error_t file_update(const string_t& path, uint32_t mode,
     if (!lock_file.is_valid() || !wait_for_lock(lock_file.fd()))
         return errno_to_io_result(errno);
 
-    text_file_t file;
-    if (const fs_error_t error = read_text_file(real_path, file); error != io_ok)
-        return error;
-    const string_t text = change(file.text);
-    if (text.length() > max_text_size) // it could never be read again, nor changed
-        return errno_to_io_result(EFBIG);
-    const bool is_same = text == file.text && (file.state.st_mode & 07777) == mode;
     const bool is_root = geteuid() == 0 && !rights.are_borrowed();
-    return is_same || replace(real_path, file.state, is_root, mode, text) ? io_ok : errno_to_io_result(errno);
+    for (int tries = 1;; ++tries) {
+        text_file_t file;
+        if (const fs_error_t error = read_text_file(real_path, file); error != io_ok)
+            return error;
+        const string_t text = change(file.text);
+        if (text.length() > max_text_size) // it could never be read again, nor changed
+            return errno_to_io_result(EFBIG);
+        const bool is_same = text == file.text && (file.state.st_mode & 07777) == mode;
+        const bool is_last = tries == most_tries;
+        if (is_same || replace(real_path, file.state, is_root, mode, text, is_last))
+            return io_ok;
+        if (errno != EAGAIN || is_last)
+            return errno_to_io_result(errno);
+    }
 }
 
 } // namespace base

@@ -1,6 +1,8 @@
 #include "base/files/file_update.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -90,6 +92,28 @@ TEST(file_update, loses_no_change_of_any_process_while_others_are_killed) {
     EXPECT_FALSE(path_exists(path + ".new"));
 }
 
+// As "echo KEY=VALUE >>FILE" does.
+TEST(file_update, keeps_what_others_write_meanwhile_without_the_lock) {
+    const scratch_dir_t directory;
+    const string_t path = directory / "settings";
+    write_file(path, "old\n");
+    int calls = 0;
+    const auto change = [&](const string_t& text) {
+        if (++calls == 1)
+            write_file(path, read_file(path) + "theirs\n");
+        return text + "ours\n";
+    };
+    EXPECT_EQ(file_update(path, 0600, change), io_ok);
+    EXPECT_EQ(read_file(path), "old\ntheirs\nours\n");
+
+    const auto disturbed = [&](const string_t& text) { // all the time
+        write_file(path, read_file(path) + "theirs\n");
+        return text + "last\n";
+    };
+    EXPECT_EQ(file_update(path, 0600, disturbed), io_ok);
+    EXPECT_TRUE(read_file(path).ends_with("last\n"));
+}
+
 TEST(file_update, keeps_the_old_text_when_the_new_one_finds_no_room) {
     const scratch_dir_t directory;
     const string_t path = directory / "settings";
@@ -122,6 +146,25 @@ TEST(file_update, sets_the_mode_and_keeps_links_and_owner) {
     ASSERT_EQ(stat((directory / "settings").c_str(), &changed), 0);
     EXPECT_EQ(changed.st_mode & 07777, 0600u);
     EXPECT_EQ(changed.st_uid, getuid() == 0 ? 65534 : getuid());
+}
+
+// As by "docker run -v FILE:FILE".
+TEST(file_update, changes_a_file_that_is_mounted_by_itself) {
+    if (getuid() != 0)
+        GTEST_SKIP() << "needs root";
+    const scratch_dir_t directory;
+    const string_t path = directory / "settings", outside = directory / "outside";
+    write_file(path, "");
+    write_file(outside, "old and long");
+    child_process_t container([&] {
+        if (unshare(CLONE_NEWNS) != 0 || mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+            mount(outside.c_str(), path.c_str(), nullptr, MS_BIND, nullptr) != 0)
+            return 1;
+        return file_update(path, 0600, [](const string_t&) { return string_t("new"); }) == io_ok ? 0 : 2;
+    });
+    EXPECT_EQ(container.wait(), 0);
+    EXPECT_EQ(read_file(outside), "new");
+    EXPECT_FALSE(path_exists(path + ".new"));
 }
 
 TEST(file_update, refuses_what_is_no_file) {

@@ -13,10 +13,11 @@ struct login_session_t {
     uint32_t number; // only to compare: another number is another session
     uint32_t user_id;
     string_t display = {}; // ":0"; the desktop's processes know it where this is empty
-    string_t seat = {};    // seat and id are the login manager's; only logind has them
+    string_t seat = {};    // seat, id and the user's name are the login manager's; only logind has them
     string_t id = {};
     bool is_x11 = true;
     bool is_login_screen = false;
+    string_t user_name = {}; // the number of an account that is deleted may soon be another one's
 
     friend bool operator==(const login_session_t&, const login_session_t&) = default;
 };

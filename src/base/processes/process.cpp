@@ -31,7 +31,8 @@ const log_source_t& log() {
     return source;
 }
 
-mode_t given_mask = 022; // by whoever has started this process
+constexpr mode_t own_mask = 022; // libraries make files and folders that everybody could write
+mode_t given_mask = 022;         // by whoever has started this process
 
 std::vector<char*> as_vector(const string_array_t& texts) {
     std::vector<char*> pointers;
@@ -123,7 +124,7 @@ string_t find_program(const string_t& name) {
 }
 
 void take_own_file_mask() {
-    given_mask = umask(0);
+    given_mask = umask(own_mask);
     pthread_atfork(nullptr, nullptr, [] { umask(given_mask); });
 }
 
@@ -133,7 +134,7 @@ void process_replace(const program_t& program) {
     umask(given_mask);
     become(path.c_str(), arguments.data(), given_environment(), nullptr, {}, program, getppid());
     log_write_l4(log(), "this process can't become %S (%i)", path, errno);
-    umask(0);
+    umask(own_mask);
 }
 
 process_handle_t process_start(const program_t& program) {

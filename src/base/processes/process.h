@@ -52,8 +52,9 @@ process_handle_t process_start(const program_t& program);
 // can't.
 void process_replace(const program_t& program);
 
-// This process makes its files with exactly the modes that it names. Whatever it starts, also through a
-// library, gets the mask that it was itself started with. Once, before there are threads.
+// This process makes its files with the modes that it names, whichever mask it was started with; only the
+// right to write is nobody else's. Whatever it starts, also through a library, gets that mask. Once, before
+// there are threads.
 void take_own_file_mask();
 
 } // namespace base

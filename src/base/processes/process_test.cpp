@@ -191,8 +191,12 @@ TEST(process, keeps_its_file_mask_to_itself) {
     const child_process_t child([] {
         umask(027);
         take_own_file_mask();
-        const bool is_right = output_of("umask") == "0027\n";
-        return is_right && umask(0) == 0 ? 0 : 1;
+        const scratch_dir_t directory;
+        const string_t made = directory / "made"; // as a library makes a folder for a user
+        struct stat state = {};
+        const bool is_right = output_of("umask") == "0027\n" && mkdir(made.c_str(), 0777) == 0 &&
+                              stat(made.c_str(), &state) == 0;
+        return is_right && (state.st_mode & 0777) == 0755 ? 0 : 1;
     });
     EXPECT_EQ(exit_status({child.pid()}), 0);
 }

@@ -145,8 +145,6 @@ TEST(string, loses_what_is_around_it) {
     EXPECT_EQ(string_strip_enclosing("x\"", '"'), "x\"");
     EXPECT_EQ(view_trim(" \t a b\n"), "a b");
     EXPECT_EQ(view_trim(" \n"), "");
-    EXPECT_EQ(view_middle(char_view_t("hello"), 1, 1), "ell");
-    EXPECT_EQ(view_middle(char_view_t("hello"), 3, 3), "");
 }
 
 } // namespace

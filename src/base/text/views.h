@@ -20,11 +20,6 @@ constexpr std::basic_string_view<C> view_without_last(std::basic_string_view<C> 
 }
 
 template <class C>
-constexpr std::basic_string_view<C> view_middle(std::basic_string_view<C> view, size_t front, size_t back) {
-    return view_without_last(view_from(view, front), back);
-}
-
-template <class C>
 constexpr std::basic_string_view<C> view_substr(std::basic_string_view<C> view, size_t start, size_t count) {
     return view_from(view, start).substr(0, count);
 }

@@ -70,6 +70,5 @@ public:
 private:
     std::shared_ptr<state_t> state_;
 };
-using observer_list_guard = call_guard_t; // where the calls are notifications
 
 } // namespace base

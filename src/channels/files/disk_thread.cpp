@@ -1,6 +1,7 @@
 #include "channels/files/disk_thread.h"
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -15,13 +16,17 @@ namespace app {
 namespace {
 
 constexpr int most_threads = 200; // of a process. Only hanging disks, or somebody hostile, bring so many
+constexpr std::chrono::seconds longest_rest{1};
 
 std::atomic<int> threads = 0;
 
 } // namespace
 
 struct disk_thread_t::state_t {
+    explicit state_t(rest_t its_rest) : rest(its_rest) {}
+
     const log_source_t log{"disk thread"};
+    const rest_t rest;
     std::mutex mutex; // guards what follows
     std::condition_variable has_news;
     std::deque<callable_t<void()>> calls;
@@ -31,10 +36,16 @@ struct disk_thread_t::state_t {
     void run() {
         set_current_thread_name("files");
         std::unique_lock lock(mutex);
+        const auto is_wanted = [this] { return is_over || !calls.empty(); };
         for (;;) {
-            has_news.wait(lock, [this] { return is_over || !calls.empty(); });
-            if (calls.empty())
+            if (rest == rest_t::ends_thread)
+                has_news.wait_for(lock, longest_rest, is_wanted);
+            else
+                has_news.wait(lock, is_wanted);
+            if (calls.empty()) {
+                has_thread = false;
                 return;
+            }
             callable_t<void()> call = std::move(calls.front());
             calls.pop_front();
             lock.unlock();
@@ -45,7 +56,7 @@ struct disk_thread_t::state_t {
     }
 };
 
-disk_thread_t::disk_thread_t() : state_(std::make_shared<state_t>()) {}
+disk_thread_t::disk_thread_t(rest_t rest) : state_(std::make_shared<state_t>(rest)) {}
 
 disk_thread_t::~disk_thread_t() {
     const std::lock_guard guard(state_->mutex);

@@ -17,7 +17,10 @@ namespace app {
 // a port that may be closed.
 class disk_thread_t {
 public:
-    disk_thread_t();
+    // Where there are many that work only now and then, each ends its thread once it has had nothing to do
+    // for a second, and the next call gets another one.
+    enum class rest_t { keeps_thread, ends_thread };
+    explicit disk_thread_t(rest_t rest = rest_t::keeps_thread);
     ~disk_thread_t();
     disk_thread_t(const disk_thread_t&) = delete;
     disk_thread_t& operator=(const disk_thread_t&) = delete;

@@ -167,7 +167,7 @@ bool fetch_job_t::begin_next() {
     bool goes_on = true;
     if (is_skipped && is_skipped_done_)
         skip(*info);
-    else if (is_skipped || info->kind & file_info_t::link)
+    else if (is_skipped || info->kind & file_info_t::link || !is_chosen(*info))
         ++transfer_.failed_items;
     else if (info->is_folder())
         goes_on = begin_folder(*info);
@@ -178,6 +178,12 @@ bool fetch_job_t::begin_next() {
         answer_.reset(); // what it was asked about may have gone meanwhile: it isn't for another one
     }
     return goes_on;
+}
+
+// The other computer could put any file beside those that are wanted, as one that is run at the next login.
+// What lies deeper needs a folder that was chosen.
+bool fetch_job_t::is_chosen(const file_info_t& info) const {
+    return info.path.find("/") != string_t::not_found || std::ranges::binary_search(order_.names, info.path);
 }
 
 void fetch_job_t::skip(const file_info_t& info) {
@@ -359,11 +365,13 @@ void fetch_job_t::begin_anew(coming_t& file) {
 }
 
 // Each read goes on where the last one has ended, until it comes to the end. Of what lies between, digests
-// cost the line nothing.
+// cost the line nothing. What couldn't even be opened here is still that of an earlier try: a session whose
+// line has broken holds it for a while.
 void fetch_job_t::rewind(coming_t& file) {
     if (file.position == 0) {
-        const io_result_t result = file.file.is_open() ? file.file.cut(0) : io_ok;
-        if (result != io_ok)
+        if (!file.file.is_open())
+            file.kept = file.file.kept() / file.block * file.block;
+        else if (const io_result_t result = file.file.cut(0); result != io_ok)
             return end_file(file, result);
         file.state = coming_t::comes;
         file.length = file.block;

@@ -57,7 +57,7 @@ public:
         file_line_ptr_t line;
         uint32_t request = 0; // the number of all that it asks
         folder_t to;
-        array_t<string_t> names;
+        array_t<string_t> names; // sorted
     };
     fetch_job_t(uint32_t id, order_t order, on_change_t on_change);
 
@@ -102,6 +102,7 @@ private:
 
     void proceed();    // asks for what there is room for
     bool begin_next(); // false when there is none, or it waits for an answer
+    bool is_chosen(const peer::file_info_t& info) const;
     bool begin_folder(const peer::file_info_t& info);
     bool begin_file(const peer::file_info_t& info);
     bool has_begun(const peer::file_info_t& info, io_result_t result); // or fails

@@ -163,7 +163,7 @@ private:
 
     std::map<uint32_t, open_file_t> open_; // only for the thread that reads, as the next one
     uint64_t reads_ = 0;
-    disk_thread_t disk_;
+    disk_thread_t disk_{disk_thread_t::rest_t::ends_thread};
 };
 
 void file_source_t::set_line(file_line_ptr_t line) {

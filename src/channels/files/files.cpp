@@ -315,7 +315,9 @@ void files_t::on_notice(const ref_ptr<file_notice_t>& notice) {
 void files_t::fetch(uint32_t request, const folder_t& to, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
     const auto job = std::make_shared<fetch_job_t>(
-        id, fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = names}, reporter());
+        id,
+        fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = sorted(names)},
+        reporter());
     if (!job->has_memory(names))
         return refuse(kind_t::receive, io_file_busy);
     fetching_[request] = job;
@@ -423,12 +425,11 @@ void files_t::answer_job(uint32_t id, uint32_t item, file_choice_t choice, bool 
     const auto* const fetch = dynamic_cast<const fetch_job_t*>(job->second.get());
     if (!fetch || choice != file_choice_t::go_on)
         return;
-    const array_t<string_t> names = sorted(fetch->order().names);
     std::vector<uint32_t> same;
     for (const auto& [request, other] : fetching_) {
         const auto its = transfers_.find(other->id());
         if (other != job->second && other->order().to.path == fetch->order().to.path &&
-            sorted(other->order().names) == names && its != transfers_.end() &&
+            other->order().names == fetch->order().names && its != transfers_.end() &&
             are_of_one_folder(its->second, known->second))
             same.push_back(other->id());
     }

@@ -1,3 +1,5 @@
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
@@ -195,6 +197,35 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     EXPECT_TRUE(has_time());
 }
 
+// As when somebody calls again before the session whose line has broken is over.
+TEST_F(files_of_a_session, go_on_where_they_were_though_another_session_still_has_them) {
+    const std::string text = content(20'000'000);
+    write(there() / "large", text);
+    host->set_limit(10'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return size_of(here()) > 9'000'000; }));
+    cut();
+    wait_for_end();
+    fd_handle_t other(::open(fs::directory_iterator(here())->path().c_str(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(flock(other.fd(), LOCK_EX), 0);
+
+    connect();
+    host->set_limit(UINT64_MAX);
+    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    host->take_instead([&](const ref_ptr<packet_t>& record) {
+        constexpr uint32_t usual_block = 1 << 18;
+        const auto request = packet_cast<peer::file_request_t>(record);
+        if (request && request->length > usual_block) // it has found that out, and is on its way back
+            other.close();
+        return false;
+    });
+    const uint64_t before = host->data_bytes();
+    EXPECT_EQ(download({"large"}).state, state_t::done);
+    EXPECT_TRUE(read(here() / "large") == text);
+    EXPECT_LT(host->data_bytes() - before, 12'000'000u);
+    host->take_instead({});
+}
+
 TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {
     std::string text = content(5'000'000);
     write(there() / "large", text);
@@ -311,7 +342,8 @@ TEST_F(files_of_a_session, stay_in_the_chosen_folder_whatever_they_are_called) {
                                  "link/file",
                                  "new//file",
                                  "new/",
-                                 "new/./x"};
+                                 "new/./x",
+                                 ".bash_profile"}; // beside what he wants
     using op_t = peer::file_request_t::op_t;
     host->answer_instead([&](const peer::file_request_t& request) {
         if (request.op == op_t::walk) {
@@ -360,6 +392,30 @@ TEST_F(files_of_a_session, are_listed_up_to_a_million) {
         call = files.there().list("", [&](const folder_news_t& news) { result = news.result; });
     });
     EXPECT_TRUE(eventually([&] { return result == io_internal_error; }));
+    on_ui([&](files_t&) { call = nullptr; });
+    host->answer_instead({});
+}
+
+// A window would lay out each one as a whole, for minutes.
+TEST_F(files_of_a_session, are_not_shown_with_names_that_no_disk_has) {
+    using op_t = peer::file_request_t::op_t;
+    const string_t endless(1 << 20, 'x');
+    host->answer_instead([&](const peer::file_request_t& request) {
+        peer::file_request_t answer(request.op == op_t::list ? op_t::listed : op_t::opened, request.request);
+        answer.path = endless;
+        answer.infos.resize(2);
+        answer.infos[0].path = endless;
+        answer.infos[1].path = "a";
+        host->say(answer);
+    });
+    EXPECT_EQ(open(viewer->files->there(), "/x"), io_filename_too_long);
+    std::atomic<size_t> shown = 0;
+    file_call_t call;
+    on_ui([&](files_t& files) {
+        call = files.there().list("", [&](const folder_news_t& news) { shown += news.added.size(); });
+    });
+    EXPECT_TRUE(eventually([&] { return shown != 0; }));
+    EXPECT_EQ(shown, 1u);
     on_ui([&](files_t&) { call = nullptr; });
     host->answer_instead({});
 }
@@ -803,6 +859,27 @@ TEST_F(files_of_a_session, are_followed_after_a_wrong_path) {
     EXPECT_TRUE(eventually([&] { return is_added.load(); }));
     cut();
     EXPECT_TRUE(eventually([&] { return is_lost.load(); })) << "or no window would open the folder again";
+    on_ui([&](files_t&) { call = nullptr; });
+}
+
+// As a script builds something in one, and renames it at once.
+TEST_F(files_of_a_session, are_gone_with_their_folder_right_after_another_change) {
+    fs::create_directory(here() / "d");
+    ASSERT_EQ(open(viewer->files->here(), here() / "d"), io_ok);
+    std::atomic<bool> is_listed = false, is_added = false, is_gone = false;
+    file_call_t call;
+    on_ui([&](files_t& files) {
+        call = files.here().list("", [&](const folder_news_t& news) {
+            is_listed = is_listed || news.result == io_ok;
+            is_added = is_added || !news.added.empty();
+            is_gone = is_gone || news.result == io_no_such_directory;
+        });
+    });
+    EXPECT_TRUE(eventually([&] { return is_listed.load(); }));
+    fs::create_directory(here() / "d/new");
+    EXPECT_TRUE(eventually([&] { return is_added.load(); }));
+    fs::rename(here() / "d", here() / "built");
+    EXPECT_TRUE(eventually([&] { return is_gone.load(); }));
     on_ui([&](files_t&) { call = nullptr; });
 }
 

@@ -104,8 +104,8 @@ private:
                            {.fd = changes_.fd(), .events = POLLIN, .revents = 0}};
         for (;;) {
             const uint64_t now = monotonic_ms();
-            const int timeout =
-                names.empty() && !has_lost_ ? -1 : static_cast<int>(next_ms > now ? next_ms - now : 0);
+            const bool has_news = !names.empty() || has_lost_ || is_gone_;
+            const int timeout = has_news ? static_cast<int>(next_ms > now ? next_ms - now : 0) : -1;
             if (poll(polled, 2, timeout) < 0 && errno != EINTR)
                 return;
             if (end_->is_over)
@@ -180,6 +180,9 @@ name_filter_t::name_filter_t(const string_t& pattern) {
 }
 
 bool name_filter_t::takes(const peer::file_info_t& info) const {
+    constexpr uint32_t longest = 4096; // no disk has such a name, and a window would lay out all of it
+    if (info.path.length() > longest)
+        return false;
     const string_t name = ascii_to_lower(info.name());
     return info.is_folder() || patterns_.is_empty() ||
            std::ranges::any_of(patterns_,

@@ -9,7 +9,8 @@ using peer::file_request_t;
 
 namespace {
 
-constexpr size_t most_listed = 1 << 20; // some 500 MB of rows: the host decides how many he tells
+constexpr size_t most_listed = 1 << 20;  // some 500 MB of rows: the host decides how many he tells
+constexpr uint32_t longest_path = 32767; // of any system
 
 // What a record costs the window, in names: whether it has those that are said to have gone isn't known here.
 size_t count_names(std::initializer_list<const peer::file_infos_t*> lists) {
@@ -54,9 +55,11 @@ file_call_t remote_files_t::open_with(const request_ptr_t& request, on_folder_t 
     const auto call = std::make_shared<on_folder_t>(std::move(then));
     is_opening_ = true;
     ask(request, [this, number = ++opened_, weak = std::weak_ptr(call)](const file_request_t& answer) {
-        if (answer.result == io_ok)
+        const bool is_endless = answer.path.length() > longest_path;
+        const auto result = is_endless ? io_filename_too_long : static_cast<io_result_t>(answer.result);
+        if (result == io_ok)
             listing_.reset(); // that of the folder before
-        ui_->post([this, number, weak, result = static_cast<io_result_t>(answer.result), path = answer.path] {
+        ui_->post([this, number, weak, result, path = is_endless ? string_t() : answer.path] {
             on_opened(number, weak, result, path);
         });
     });

@@ -10,7 +10,12 @@ whiteboard_t::whiteboard_t(feature_session_t& session, overlay_screen_t& overlay
                            std::shared_ptr<drawing_board_t> board)
     : session_feature_t({permission_id_t::whiteboard}), session_(session), overlays_(overlays),
       board_(std::move(board)), viewer_(board_->add_viewer()) {
-    overlays_.add_listener({this, [this] { session_.check_settings(); }});
+    overlays_.add_listener({this, [this] {
+                                // Meanwhile the local user may have taken the right from him.
+                                if (!session_.permission_state(permission_id_t::whiteboard).is_allowed())
+                                    board_->clear(viewer_);
+                                session_.check_settings();
+                            }});
 }
 
 whiteboard_t::~whiteboard_t() {

@@ -75,8 +75,11 @@ protected:
 
     whiteboard() {
         session_.monitor = monitor;
-        session_.state = peer::feature_state_t(11);
+        set_right(11);
         start_manager();
+    }
+    void set_right(uint32_t state) { // on the thread that also looks at it
+        overlays_.x11().send([&] { session_.state = peer::feature_state_t(state); });
     }
     void start_manager() {
         manager_.emplace(session_.desktop().start({"xcompmgr"}));
@@ -155,10 +158,23 @@ TEST_F(whiteboard, is_hidden_while_it_would_be_black) {
     EXPECT_TRUE(becomes({250, 150}, pale_red));
 
     // He may no longer draw.
-    session_.state = peer::feature_state_t(10);
+    set_right(10);
     feature.set_active(false);
     EXPECT_TRUE(becomes({250, 150}, white));
     alice_.draw(filled_rectangle, {200, 100}, {300, 200});
+    EXPECT_EQ(session_.desktop().pixel({250, 150}), white);
+}
+
+// The local user chooses another profile while the drawing can't be seen.
+TEST_F(whiteboard, does_not_come_back_without_the_right) {
+    alice_.draw(filled_rectangle, {200, 100}, {300, 200});
+    EXPECT_TRUE(becomes({250, 150}, pale_red));
+    manager_.reset();
+    EXPECT_TRUE(becomes({250, 150}, white));
+    set_right(10);
+    start_manager();
+    bob_.draw(filled_rectangle, {500, 100}, {600, 200});
+    EXPECT_TRUE(becomes({550, 150}, pale_red));
     EXPECT_EQ(session_.desktop().pixel({250, 150}), white);
 }
 

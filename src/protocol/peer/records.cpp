@@ -132,43 +132,4 @@ void touch_t::fields(record_io_t& io) {
     io.reader()->read_bytes({event.writable(), event.size()});
 }
 
-void add_service_records(prot_registry_t& records) {
-    records.set<request_t>();
-    records.set<welcome_t>();
-    records.set<end_t>();
-    records.set<login_question_t>();
-    records.set<login_answer_t>();
-    records.set<code_question_t>();
-    records.set<code_answer_t>();
-    records.set<remember_login_t>();
-    records.set<notice_t>();
-    records.set<restart_t>();
-    records.set<version_t>();
-    records.set<permission_t>();
-}
-
-void add_frontend_records(prot_registry_t& records) {
-    records.set<permission_t>();
-    records.set<monitors_t>();
-    records.set<format_t>();
-    records.set<stream_control_t>();
-    records.set<monitor_t>();
-    records.set<pointer_place_t>();
-    records.set<input_trouble_t>();
-    records.set<keyboard_layout_t>();
-    records.set<option_t>();
-    records.set<command_result_t>();
-}
-
-void add_backend_records(prot_registry_t& records) {
-    records.set<command_t>();
-    records.set<monitor_choice_t>();
-    records.set<virtual_key_t>();
-    records.set<ctrl_alt_del_t>();
-    records.set<pointer_t>();
-    records.set<key_t>();
-    records.set<touch_t>();
-    records.set<text_t>();
-}
-
 } // namespace peer

@@ -6,7 +6,6 @@
 #include "protocol/packet.h"
 #include "protocol/peer/capabilities.h"
 #include "protocol/peer/feature_state.h"
-#include "protocol/registry.h"
 
 // The records that the two ends of a session exchange. The host is the computer that is seen, the viewer the
 // one that sees it. Their services speak with each other until the viewer is let in; then the host's backend
@@ -40,8 +39,8 @@ struct request_t : record_class_t<request_t, 0, 3> {
     string_t address = "-"; // under which the viewer is known: his alias or his ID
     string_t name = "-";
     blob_t picture;
-    array_t<uint32_t> numbers; // nothing uses them
-    uint8_t flag = 0;          // nor this
+    array_t<uint32_t> numbers; // of the versions that it speaks between these; without any, all
+    uint8_t flag = 0;          // nothing uses it
     version_record_t program = basic_version_record();
     string_t text; // nor this
     uint32_t viewer_id = 0;
@@ -175,7 +174,7 @@ struct version_t : record_class_t<version_t, 32, 3> {
 // From the host's backend to the viewer's frontend.
 
 struct permission_t : record_class_t<permission_t, 6, 0> {
-    uint32_t feature = 0; // the code that the table of features gives it
+    uint32_t feature = 0; // the right's code: see security/rights.cpp
     feature_state_t state;
 
     void fields(record_io_t& io) override;
@@ -367,10 +366,5 @@ struct touch_t : record_class_t<touch_t, 68, 1> {
     void fields(record_io_t& io) override;
     uint8_t* sub_id_field() override { return &number; }
 };
-
-// The records that each process reads, but for those of display/ and of the features.
-void add_service_records(prot_registry_t& records);
-void add_frontend_records(prot_registry_t& records);
-void add_backend_records(prot_registry_t& records);
 
 } // namespace peer

@@ -9,6 +9,7 @@
 #include "base/errors/exception.h"
 #include "protocol/peer/channels.h"
 #include "protocol/peer/file_path.h"
+#include "protocol/registry.h"
 
 namespace peer {
 namespace {
@@ -35,6 +36,40 @@ ref_ptr<T> read_as(const char* hex) {
     record->read_body(reader);
     EXPECT_FALSE(reader.failed()) << hex;
     return record;
+}
+
+prot_registry_t all_records() {
+    prot_registry_t records;
+    records.set<request_t>();
+    records.set<welcome_t>();
+    records.set<end_t>();
+    records.set<login_question_t>();
+    records.set<login_answer_t>();
+    records.set<code_question_t>();
+    records.set<code_answer_t>();
+    records.set<remember_login_t>();
+    records.set<notice_t>();
+    records.set<restart_t>();
+    records.set<version_t>();
+    records.set<permission_t>();
+    records.set<monitors_t>();
+    records.set<format_t>();
+    records.set<stream_control_t>();
+    records.set<monitor_t>();
+    records.set<pointer_place_t>();
+    records.set<input_trouble_t>();
+    records.set<keyboard_layout_t>();
+    records.set<option_t>();
+    records.set<command_result_t>();
+    records.set<command_t>();
+    records.set<monitor_choice_t>();
+    records.set<virtual_key_t>();
+    records.set<ctrl_alt_del_t>();
+    records.set<pointer_t>();
+    records.set<key_t>();
+    records.set<touch_t>();
+    records.set<text_t>();
+    return records;
 }
 
 // Put down by hand, since both ends use the same class: a mistake in it would go unnoticed.
@@ -169,22 +204,15 @@ TEST(peer_records, have_their_form_on_the_wire) {
         {filled<text_t>([](auto& r) { r.text = "hi"; }), "0000000000000000026869"},
         {filled<touch_t>([](auto& r) { r.number = 1, r.event = blob_t(bytes_of("xyz")); }), "0178797a"},
     };
-    prot_registry_t records;
-    for (const auto add : {add_service_records, add_frontend_records, add_backend_records}) {
-        prot_registry_t some;
-        add(some);
-        for (const auto& [record, body] : cases) {
-            const blob_t bytes = blob_from_hex(string_format("%02x", record->type()) + body);
-            EXPECT_EQ(blob_to_hex(body_of(*record)), body) << int(record->type());
-            if (!some.has(record->type()))
-                continue;
-            byte_reader_be_t reader(bytes);
-            const auto read = some.read(reader);
-            if (!read) // another family has this number
-                continue;
-            EXPECT_EQ(body_of(*read), body_of(*record)) << int(record->type());
-            EXPECT_EQ(reader.remaining(), 0u) << int(record->type());
-        }
+    const prot_registry_t records = all_records();
+    for (const auto& [record, body] : cases) {
+        const blob_t bytes = blob_from_hex(string_format("%02x", record->type()) + body);
+        EXPECT_EQ(blob_to_hex(body_of(*record)), body) << int(record->type());
+        byte_reader_be_t reader(bytes);
+        const auto read = records.read(reader);
+        ASSERT_TRUE(read) << int(record->type());
+        EXPECT_EQ(body_of(*read), body_of(*record)) << int(record->type());
+        EXPECT_EQ(reader.remaining(), 0u) << int(record->type());
     }
 }
 
@@ -239,9 +267,8 @@ TEST(peer_records, choose_the_channel_of_an_option) {
 // read is written the same way again.
 TEST(peer_records, survive_any_bytes) {
     std::mt19937 random(7);
+    const prot_registry_t records = all_records();
     for (uint32_t round = 0; round < 60000; ++round) {
-        prot_registry_t records;
-        std::array{add_service_records, add_frontend_records, add_backend_records}[round % 3](records);
         std::vector<uint8_t> bytes(1 + random() % 60);
         for (uint8_t& byte : bytes)
             byte = random() % 3 ? random() % 4 : random();

@@ -38,16 +38,17 @@ caller_page_t::caller_page_t(accept_session_t& session, config_store_t& settings
     content_.set_size({column_width, -1});
     profile_.ask_for(150);
     name_field(profile_, tr("kl.cfg.sec.perm.permission_profile"));
-    content_.add(gap({-1, 8}),
-                 centered(picture_),
-                 name_,
-                 address_,
-                 request_,
-                 time_,
-                 filler(),
-                 profile_,
-                 permissions_,
-                 gap({-1, 8}),
+    about_.add(gap({-1, 8}),
+               centered(picture_),
+               name_,
+               address_,
+               request_,
+               time_,
+               filler(),
+               profile_,
+               permissions_,
+               gap({-1, 8}));
+    content_.add(grow(std::make_unique<yielding_area_t>(content_, about_)),
                  switch_sides_,
                  row({.spacing = 8, .same_sizes = true}, grow(accept_), grow(dismiss_)));
     add(grow(row({}, grow(shield_), upright_rule(), grow(panels_))),
@@ -229,8 +230,11 @@ string_t caller_page_t::end_text() const {
         *reason_ == tramix_retry_limit_reached)
         return tr("kl.accept.wrong_login"); // the other texts are for the caller
     const end_reason_t& end = find_end_reason(*reason_, own_trouble_t::none);
-    return end.name ? tr(string_format("kl.dlg.closed.%s.message", end.name))
-                    : string_format(runtime_format(tr("kl.dlg.closed.msg")), reason_->to_string());
+    const bool is_own_rule = // which the caller reads as that of a remote desk
+        *reason_ == tramix_incoming_limit_reached || *reason_ == tramix_logon_disabled;
+    if (!end.name || is_own_rule)
+        return string_format(runtime_format(tr("kl.dlg.closed.msg")), reason_->to_string());
+    return tr(string_format("kl.dlg.closed.%s.message", end.name));
 }
 
 void caller_page_t::set_seen(bool on) {

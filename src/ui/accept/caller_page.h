@@ -80,6 +80,7 @@ private:
     image_t line_;
     image_t cipher_;
     caller_panels_t panels_;
+    column_t about_{{.spacing = 8, .panel = {.background = white}}}; // him, above the buttons
     column_t content_{{.spacing = 8, .border = 12, .panel = {.background = white}}};
     shield_t shield_{content_};
 };

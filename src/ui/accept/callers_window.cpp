@@ -193,14 +193,17 @@ void callers_window_t::keep_in_front() {
         window_.show_aside(); // or the word that the caller has gone would lie behind other windows now
 }
 
-// Ten callers still fit on the screen, and one sees who has gone.
+// Ten callers still fit on the screen, and one sees who has gone. A whole class does without the crosses:
+// each page has a button for that, too.
 void callers_window_t::show_titles() {
     keep_in_front();
     constexpr uint32_t most_characters = 40; // in all tabs
+    constexpr size_t most_crosses = 10;
     for (const auto& page : pages_) {
         const bool has_gone = page->status().state == state_t::closed;
         tabs_.set_title(*page, page->tab_title(most_characters / static_cast<uint32_t>(pages_.size())));
         tabs_.set_drawing(*page, has_gone ? drawing_t{"offline", 14, alert_red} : drawing_t());
+        tabs_.show_cross(*page, pages_.size() <= most_crosses);
     }
 }
 

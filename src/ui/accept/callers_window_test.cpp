@@ -2,6 +2,7 @@
 #include "tunnels/recording_control.h"
 #include "ui/accept/test_callers_window.h"
 #include "ui/test_pauses.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 namespace {
@@ -42,6 +43,17 @@ TEST_F(callers_window, tells_when_the_recording_of_a_caller_ends) {
         bring_back(desktop);
         desktop.wait_for("The session is no longer being recorded. Please check that the folder for "
                          "recordings exists, that you may write to it, and that the disk is not full.");
+    });
+}
+
+// He has accepted one more than this computer takes. "The remote desk" would be that of the caller.
+TEST_F(callers_window, speaks_of_no_remote_desk_that_is_his_own) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask();
+        desktop.wait_for("Accept");
+        viewer->tell_service_end(local::end_t(tramix_incoming_limit_reached));
+        desktop.wait_for("The session has ended.\nStatus: tramix_incoming_limit_reached");
     });
 }
 
@@ -128,6 +140,19 @@ TEST_F(callers_window, is_there_for_the_next_one) {
     });
 }
 
+// He is writing to the first one there. When he has let in the next one, the icon has nothing to tell him.
+TEST_F(callers_window, calls_nobody_who_was_there) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = let_in(desktop);
+        bring_back(desktop);
+        const auto next = host.connect();
+        next->ask();
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*next) != nullptr; }));
+        EXPECT_TRUE(eventually([&] { return !is_urgent(desktop); }));
+    });
+}
+
 // Each time, a page stays to tell of it.
 // Who has been let in makes it an icon, but not while somebody else waits there; and the same click doesn't
 // let him in, too.
@@ -178,18 +203,38 @@ TEST_F(callers_window, lets_nobody_in_by_the_second_click_of_two) {
     });
 }
 
-TEST_F(callers_window, fits_on_the_screen_with_ten_callers) {
+// Else nobody could turn to the last ones.
+TEST_F(callers_window, fits_on_the_screen_with_many_callers) {
     use_windows([&](test_desktop_t& desktop) {
         std::vector<std::unique_ptr<test_visitor_t>> callers;
-        for (int caller = 0; caller < 10; ++caller) {
-            callers.push_back(host.connect());
-            callers.back()->ask();
+        for (const size_t count : {10u, 15u}) {
+            while (callers.size() < count) {
+                callers.push_back(host.connect());
+                callers.back()->ask();
+            }
+            EXPECT_TRUE(eventually([&] { return host.sessions() == count; }));
+            desktop.wait_for("Accept");
+            sleep(1);
+            EXPECT_LT(desktop.wait_for_window("Kelvane").width(), 1000) << count;
         }
-        EXPECT_TRUE(eventually([&] { return host.sessions() == 10; }));
-        desktop.wait_for("Accept");
-        sleep(1);
-        EXPECT_LT(desktop.wait_for_window("Kelvane").width(), 1000);
     });
+}
+
+// Who needs large letters on a small laptop reads who it is, too, before he decides.
+TEST_F(callers_window, covers_nothing_on_a_low_screen) {
+    set_ui_dpi(2 * test_dpi()); // all but the letters is twice as high
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask();
+        const rect_t accept = desktop.wait_for("Accept").place;
+        EXPECT_TRUE(desktop.wait_for_window("Kelvane").contains_rect(accept));
+        const rect_t wish = desktop.wait_for("would like to view your desk.").place;
+        const auto profile = desktop.find("Default"); // or he scrolls to it
+        EXPECT_TRUE(!profile || profile->place.top > wish.bottom);
+        desktop.click("Accept");
+        EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+    });
+    set_ui_dpi(test_dpi());
 }
 
 TEST_F(callers_window, has_room_for_who_calls_again_and_again) {

@@ -54,6 +54,13 @@ protected:
         desktop.wait_for("Disconnect");
     }
 
+    // Whether the window calls him.
+    static bool is_urgent(test_desktop_t& desktop) {
+        const char* const script = // the search fails where some window goes meanwhile
+            "xprop -id $(xdotool search --name '^Kelvane$' | tail -1) WM_HINTS || true";
+        return desktop.run({"sh", "-c", script}).find("urgency hint bit is set") != std::string::npos;
+    }
+
     std::atomic<bool> ends_all = false;
     std::atomic<bool> is_unused = false;
 

@@ -22,10 +22,6 @@ void say(auto&& end, const char* text) {
                                    [&](const auto& shown) { return shown.text.ends_with(end); });
     });
 }
-bool is_urgent(test_desktop_t& desktop) {
-    return desktop.run({"sh", "-c", "xprop -id $(xdotool search --name '^Kelvane$' | tail -1) WM_HINTS"})
-               .find("urgency hint bit is set") != std::string::npos;
-}
 
 class chat_button : public main_window_test_t {
 protected:
@@ -39,8 +35,10 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         wait_for_picture();
         const auto tell = [&](const peer::chat_t& record) { host.say(record); };
         const auto is_open = [&] { return desktop.shows("And now?"); };
-        const auto has_keyboard = [&] {
-            return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) != "Kelvane\n";
+        const auto has_keyboard = [&] { // for a moment, no window has it
+            const std::string window =
+                desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"});
+            return !window.empty() && window != "Kelvane\n";
         };
 
         say(tell, "Hello?");
@@ -80,7 +78,7 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         host.tell(local::end_t(result_t(result_closed)));
         desktop.wait_for("Connection Closed");
         desktop.click("Chat");
-        EXPECT_TRUE(eventually(is_open));
+        EXPECT_TRUE(eventually([&] { return is_open() && has_keyboard(); }));
         desktop.press("Return");
         EXPECT_TRUE(reads(desktop, ")\n")); // the duration
         EXPECT_TRUE(is_open());

@@ -223,6 +223,22 @@ TEST_F(file_page, goes_on_after_retry) {
     });
 }
 
+TEST_F(file_page, begins_where_the_last_session_was) {
+    for (const char* const side : {"here/", "there/"})
+        write(std::string(side) + "sub/a.txt", side);
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        for (const bool is_here : {true, false}) {
+            desktop.click(row(desktop, "sub", is_here));
+            desktop.press("Return");
+            row(desktop, "a.txt", is_here);
+        }
+        begin(desktop);
+        for (const bool is_here : {true, false})
+            row(desktop, "a.txt", is_here);
+    });
+}
+
 // The other user lets him in when he has turned to another page, and is in mid-word there.
 TEST_F(file_page, leaves_the_keys_to_the_page_that_is_seen) {
     use_windows([&](test_desktop_t& desktop) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/system/clocks.h"
 #include "base/text/caseless.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
@@ -54,6 +55,7 @@ void address_fields_t::add(entry_t& field, const widget_t& group) {
 const string_t& address_fields_t::take() {
     for (const field_t& field : fields_)
         field.entry->finish_input();
+    typed_ms_.reset();
     popup_.hide();
     return text_;
 }
@@ -69,10 +71,16 @@ void address_fields_t::set_text(const string_t& text) {
     }
 }
 
+bool address_fields_t::is_being_typed() const {
+    constexpr uint64_t pause_ms = 60000;
+    return typed_ms_ && !text_.is_empty() && monotonic_ms() < *typed_ms_ + pause_ms;
+}
+
 void address_fields_t::on_typed(const entry_t& field) {
     if (field.text() == text_) // by set_text(): nobody is writing there
         return;
     set_text(field.text());
+    typed_ms_ = monotonic_ms();
     open(field);
 }
 

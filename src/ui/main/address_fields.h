@@ -34,6 +34,7 @@ public:
 
     const string_t& take(); // what stands there, to call it: the user has done with it
     void set_text(const string_t& text);
+    bool is_being_typed() const; // also while the user is told the rest, or looks for it
 
 private:
     void on_neighbours();
@@ -54,6 +55,7 @@ private:
     const calls_t calls_;
     entry_actions_t actions_;
     string_t text_;
+    std::optional<uint64_t> typed_ms_;
     std::vector<field_t> fields_;
     string_t wanted_; // what has been looked for
     std::vector<shown_entry_t> found_;

@@ -14,6 +14,12 @@ namespace {
 constexpr extent_t first_size = {1200, 800};
 constexpr int32_t bar_height = 38; // with the address field or a title
 
+// On a small screen with large letters, it leaves room for the tools of a session.
+int32_t address_width() {
+    constexpr int32_t tools_width = 450;
+    return std::clamp(screen_size().width - tools_width, 150, 400);
+}
+
 drawing_t network_drawing(const application_t& application) {
     using enum vorlix::relay_state_t;
     const ref_ptr<ipc::network_state_t> state = application.network();
@@ -41,7 +47,8 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                 }),
       first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for},
                   {this, &main_window_t::show_selected}),
-      bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {400, -1}}),
+      bar_address_(
+          {.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {address_width(), -1}}),
       star_(star_style(false), {this, &main_window_t::turn_star}),
       address_(*this, contacts_, suggestion_dialogs_,
                {.call = {this, &main_window_t::call_typed},

@@ -38,6 +38,7 @@ public:
     uint32_t called_for() const { return called_for_; } // and its channels
     bool has_focus() const { return window_.has_focus(); }
     bool has_dialog(); // beside the session's
+    bool has_half_address() const { return address_.is_being_typed(); }
 
 private:
     // For the session's page

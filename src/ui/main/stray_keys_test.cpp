@@ -17,7 +17,7 @@ TEST_F(stray_keys, decide_nothing) {
         desktop.wait_for("Cancel");
         ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
         std::atomic<bool> is_written = false;
-        std::string text;
+        std::string text(100, 'a'); // until the first question is there: Tab leads to the call's own button
         for (int i = 0; i < 15; ++i)
             text += "so I go on\twriting \n\x1b";
         const test_pauses_t pauses;

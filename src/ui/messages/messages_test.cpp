@@ -114,5 +114,20 @@ TEST_F(messages_in_sessions, wait_until_nobody_writes_and_need_more_than_a_key_t
     });
 }
 
+// Who has called for files or a VPN alone works all the time, and never on a screen.
+TEST_F(messages_in_sessions, wait_for_who_is_busy_in_a_panel) {
+    relay.messages[101] = {.text = "Did you know\nthat this is a message?", .delay = 1};
+    start_messages();
+    use_windows([&](test_desktop_t& desktop) {
+        call(200).let_in(peer::own_version_record(), {permission_id_t::vpn}, 1, 200);
+        desktop.wait_for("Status: Not connected");
+        for (int i = 0; i < 13; ++i) { // whoever does nothing for ten seconds reads it
+            desktop.press("Shift_L");
+            sleep_ms(1000);
+            EXPECT_FALSE(desktop.shows("Did you know"));
+        }
+    });
+}
+
 } // namespace
 } // namespace app

@@ -107,6 +107,19 @@ TEST_F(address_book_page, is_filled_and_found_again) {
     });
 }
 
+// As the other computer's window shows it.
+TEST_F(address_book_page, finds_an_id_in_groups) {
+    fill(3);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        desktop.click("Search");
+        desktop.type("100 000 002 ");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows(row(1)); }));
+        desktop.wait_for(row(2));
+    });
+}
+
 // Whatever was selected on the page before.
 TEST_F(address_book_page, calls_the_first_that_is_found) {
     fill(25);

@@ -4,7 +4,6 @@
 
 #include "base/files/file_system.h"
 #include "base/system/clocks.h"
-#include "base/text/format.h"
 #include "roster/desktop_pictures.h"
 #include "ui/toolkit/texts.h"
 
@@ -234,9 +233,7 @@ string_t entries_view_t::tooltip(uint32_t tile, point_t at) const {
     for (size_t i = 0; i < parts.buttons.size(); ++i)
         if (parts.buttons[i].contains_point(at))
             return tr(buttons_[i]->text);
-    return string_format(runtime_format(tr("kl.connect.id.tooltip_ext")),
-                         item.alias.is_empty() ? item.address : item.alias,
-                         item.cid);
+    return address_tooltip(item);
 }
 
 // What is done with them

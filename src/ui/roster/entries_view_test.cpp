@@ -56,6 +56,15 @@ TEST(entry_face, has_room_for_names_below_the_address_field) {
     EXPECT_LE(parts.address.right, parts.buttons.front().left);
 }
 
+TEST(entry_face, tells_only_addresses_that_there_are) {
+    roster_item_t near;
+    near.address = "192.168.0.20";
+    EXPECT_EQ(address_tooltip(near), "192.168.0.20");
+    EXPECT_EQ(address_tooltip(test_item("Anna", 123456789)), "123456789");
+    EXPECT_EQ(address_tooltip(test_item("Anna", 123456789, "anna@kl")),
+              "Kelvane alias: anna@kl\nKelvane ID: 123456789");
+}
+
 TEST_F(entries_view, tells_screen_readers_name_address_and_state) {
     relay.states[100000002] = 2;
     use_windows([&](test_desktop_t& desktop) {

@@ -1,6 +1,8 @@
 #include "ui/roster/entry_face.h"
 
+#include "base/text/format.h"
 #include "ui/toolkit/id_color.h"
+#include "ui/toolkit/texts.h"
 
 namespace app {
 
@@ -40,6 +42,14 @@ rect_t square(int32_t left, int32_t top, int32_t size) {
 
 const char* state_text(presence_t state) {
     return state_looks[static_cast<size_t>(state)].text;
+}
+
+// In a local network, computers have neither alias nor ID.
+string_t address_tooltip(const roster_item_t& item) {
+    const bool has_both = !item.alias.is_empty() && item.cid != 0;
+    if (!has_both)
+        return address_text(item);
+    return string_format(runtime_format(tr("kl.connect.id.tooltip_ext")), item.alias, item.cid);
 }
 
 tile_style_t entry_face_t::style() const {

@@ -48,5 +48,6 @@ struct entry_face_t {
 };
 
 const char* state_text(presence_t state); // its key
+string_t address_tooltip(const roster_item_t& item);
 
 } // namespace app

@@ -33,7 +33,7 @@ private:
 protected:
     test_windows_t& windows = test_windows(); // before any widget
     config_store_t settings;
-    book_service_t relay;
+    test_book_service_t relay;
     column_t content;
     dialog_area_t dialogs{grow(content)};
     std::string calls; // "office " in this window, "+office " in another one, "office:200 " for a VPN

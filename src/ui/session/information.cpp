@@ -1,6 +1,9 @@
 #include "ui/session/information.h"
 
+#include <algorithm>
+
 #include "base/text/display_text.h"
+#include "base/text/utf8.h"
 #include "channels/files/file_texts.h"
 #include "ui/toolkit/texts.h"
 
@@ -52,13 +55,20 @@ string_t with_size(const information_t::item_t& item) {
                                           format_file_size(item.size, translations().french_units()));
 }
 
+// The host tells as much as he likes. No window could lay out all of it.
+constexpr uint32_t most_entries = 200; // in a list
+string_t shown_text(const string_t& told) {
+    constexpr size_t longest = 1000;
+    return utf8_cut(view_trim(told), longest);
+}
+
 // Adds the facts, one below the other. What isn't known reads "n/a".
 class fact_list_t {
 public:
     explicit fact_list_t(column_t& rows) : rows_(rows) {}
 
     void add(const char* caption, const string_t& value, const char* drawing = nullptr) {
-        const string_t shown = view_trim(value);
+        const string_t shown = shown_text(value);
         info_row_style_t style = {.indent = 36};
         if (shown.is_empty())
             style.value_color = caption_grey;
@@ -70,8 +80,8 @@ public:
     void add_each(const List& entries, const char* caption, const char* drawing, Add add_entry) {
         if (entries.is_empty())
             add(caption, {}, drawing);
-        for (const auto& entry : entries)
-            add_entry(entry);
+        for (uint32_t i = 0; i < std::min(entries.count(), most_entries); ++i)
+            add_entry(entries.at(i));
     }
 
 private:
@@ -113,10 +123,10 @@ void session_information_t::refresh() {
 
 void session_information_t::show_person() {
     const local::person_t person = session_.peer_identity();
-    const string_t id = string_format("%u", person.id);
+    const string_t id = person.id ? string_format("%u", person.id) : string_t(); // none without a relay
     const bool is_private = session_.permission_state(permission_id_t::privacy_feature).is_active();
     const auto answer = system_ ? system_->answer() : nullptr;
-    const string_t version = answer ? string_t(view_trim(answer->version)) : string_t();
+    const string_t version = answer ? shown_text(answer->version) : string_t();
     auto identity = make_row(trusted,
                              nullptr,
                              tr(person.is_verified ? "kl.status.sess.remote.identity_verified"

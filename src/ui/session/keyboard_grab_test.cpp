@@ -271,7 +271,7 @@ TEST(keyboard_grab, ends_with_a_turn_to_another_window) {
             return has_focus && keys > 0;
         }));
         desktop.hold_key("ctrl");
-        desktop.run({"xdotool", "search", "--onlyvisible", "--name", "^paper$", "windowfocus"});
+        desktop.search({"--onlyvisible", "--name", "^paper$", "windowfocus"});
         EXPECT_TRUE(eventually([&] { return !has_focus; }));
         desktop.press("b");
         desktop.release_key("ctrl");

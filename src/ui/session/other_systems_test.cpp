@@ -1,6 +1,7 @@
 #include <atomic>
 
 #include "channels/sound_receiver.h"
+#include "services/system_information.h"
 #include "ui/main/test_main_window.h"
 
 namespace app {
@@ -135,6 +136,28 @@ TEST_F(other_systems_windows, tell_when_a_screenshot_is_lost) {
     });
 }
 
+// As when he takes his laptop away from its large screen. Only what still fits can be taken back.
+TEST_F(other_systems_windows, adapt_the_resolution_anew_to_another_size) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const auto choose = [&] {
+            desktop.click("Display settings");
+            desktop.click("Auto-Adapt resolution");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("Fullscreen mode"); }));
+        };
+        choose();
+        EXPECT_TRUE(host.hears("wants 13"));
+        const extent_t size = desktop.wait_for_window("Kelvane").extent();
+        desktop.resize_window("Kelvane", {size.width, size.height - 100});
+        choose();
+        EXPECT_TRUE(host.hears("wants 13"));
+        choose();
+        EXPECT_TRUE(host.hears("wants 20"));
+    });
+}
+
 // He drags something over there, and the monitor goes before he lets go of it.
 TEST_F(other_systems_windows, leave_no_button_down) {
     use_windows([&](test_desktop_t& desktop) {
@@ -165,6 +188,46 @@ TEST_F(other_systems_windows, leave_no_button_down) {
     });
 }
 
+// With the header, the picture would move under what he draws or drags over there.
+TEST_F(other_systems_windows, bring_no_header_over_a_full_screen_before_the_button_is_up) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.click("Display settings");
+        desktop.click("Fullscreen mode");
+        desktop.move({500, 400});
+        desktop.move({501, 401});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Actions"); }));
+        desktop.hold();
+        EXPECT_TRUE(host.hears("button"));
+        desktop.move({501, 0});
+        sleep_ms(300);
+        EXPECT_FALSE(desktop.shows("Actions"));
+        desktop.release();
+        desktop.wait_for("Actions");
+    });
+}
+
+// The other computer has heard that he wants the second monitor, whose picture is still on its way.
+TEST_F(other_systems_windows, are_clicked_on_the_monitor_that_is_seen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input}, 2);
+        wait_for_picture();
+        const point_t place = {500, 400};
+        desktop.click("2");
+        desktop.click(place);
+        desktop.click("1");
+        desktop.click(place);
+        desktop.press("b");
+        EXPECT_TRUE(host.hears("-key " + std::to_string(KC_B)));
+        const std::string heard = host.heard();
+        EXPECT_NE(heard.find("-button"), std::string::npos);
+        EXPECT_EQ(heard.find("-button"), heard.rfind("-button")) << heard;
+    });
+}
+
 // He doesn't want to see the other user's pointer, but his view shall go with it.
 TEST_F(other_systems_windows, are_asked_for_the_pointer_that_the_view_follows) {
     settings.write(layer_id_t::user, "kl.image.show_remote_cursor_option", "0");
@@ -179,6 +242,55 @@ TEST_F(other_systems_windows, are_asked_for_the_pointer_that_the_view_follows) {
     use_windows([&](test_desktop_t&) {
         call().let_in(peer::own_version_record(), {permission_id_t::input});
         EXPECT_TRUE(eventually([&] { return wish == 2; }));
+    });
+}
+
+TEST_F(other_systems_windows, have_no_line_while_they_restart) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto has_line = [&] {
+            return std::ranges::any_of(desktop.shown(), [](const test_desktop_t::shown_t& shown) {
+                return shown.tooltip.starts_with("Direct connection established.");
+            });
+        };
+        test_other_host_t& host = call();
+        ASSERT_TRUE(eventually([&] { return !host.heard().empty(); }));
+        local::login_question_t question;
+        question.host_fingerprint = blob_t(bytes_of("a computer"));
+        question.flags = peer::login_question_t::user_may_accept;
+        host.tell(question);
+        desktop.wait_for("Please wait for the remote side to accept your session request.");
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        EXPECT_TRUE(eventually(has_line));
+
+        local::keep_token_t token;
+        token.kind = peer::login_kind_t::restart;
+        token.token = blob_t(bytes_of("to come back with"));
+        host.tell(token);
+        host.tell(local::end_t(tramix_restarting));
+        desktop.wait_for("Please Wait");
+        EXPECT_FALSE(has_line());
+    });
+}
+
+// What a hostile host says of himself would take the window's thread for minutes.
+TEST_F(other_systems_windows, show_no_endless_facts) {
+    features.push_back(feature<system_information_t>());
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.click("Privacy mode on remote screen deactivated");
+        desktop.wait_for("Input is allowed");
+        EXPECT_FALSE(desktop.shows("0")) << "it has no ID";
+        peer::system_information_t facts;
+        facts.system = "Strange System";
+        facts.bits = 64;
+        facts.user = string_t(1 << 20, 'x');
+        for (int i = 0; i < 100'000; ++i)
+            facts.disks.push({.name = "disk"});
+        host.say(facts);
+        desktop.wait_for("Strange System (64-bit)");
     });
 }
 

@@ -213,7 +213,7 @@ items_t view_modes(session_view_t& view) {
 
 items_t resolution_item(session_view_t& view) {
     return {{.text = tr("kl.menu.display.view.adapt"),
-             .is_on = {&view.session().screen(), &viewed_screen_t::is_adapted},
+             .is_on = {&view, &session_view_t::is_adapted},
              .turn = {&view, &session_view_t::adapt_resolution},
              .is_enabled = {&view.session().screen(), &viewed_screen_t::can_request_dimensions}}};
 }

@@ -1,5 +1,6 @@
 #include "ui/session/session_page.h"
 
+#include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include <algorithm>
@@ -17,6 +18,8 @@ constexpr int32_t edge = 2;
 constexpr int32_t below_header = 20;
 
 constexpr uint32_t away_ms = 2000; // who comes back sooner has only looked at something
+
+constexpr uint32_t second_click_ms = 500; // after the first, at the latest
 
 constexpr int wheel_step = 300; // some systems scroll by the value, and 1 would move nothing there
 
@@ -281,6 +284,7 @@ void session_page_t::set_fullscreen(bool on) {
 
 void session_page_t::on_motion(point_t to) {
     last_motion_ms_ = monotonic_ms();
+    last_place_ = to;
     move_header(to);
     pan(to);
     send_pointer(to);
@@ -288,7 +292,8 @@ void session_page_t::on_motion(point_t to) {
 
 void session_page_t::move_header(point_t pointer) {
     is_pointer_below_ = pointer.y >= below_header;
-    if (!frame().is_full_screen())
+    // As it comes and goes, the picture moves: not under what he draws or drags there.
+    if (!frame().is_full_screen() || is_pressed_)
         return;
     if (!is_header_shown_ && pointer.y <= edge)
         show_header(true);
@@ -325,9 +330,21 @@ void session_page_t::pan(point_t to) {
         view_.set_pan(pan_fraction(to.x, size.width), pan_fraction(to.y, size.height));
 }
 
+// Once the view has rested below a finger: else that could never reach the rest of a large picture.
+void session_page_t::catch_up() {
+    catch_up_.stop();
+    pan(last_place_);
+}
+
+// Whether his pointer reaches what he sees. Once the other computer has heard that he wants another monitor,
+// it takes each place for one on that.
+bool session_page_t::can_point() const {
+    return view_.is_seen() && (!is_choice_open_ || wanted_ == seen_);
+}
+
 void session_page_t::send_pointer(point_t in_view, uint32_t buttons, int16_t wheel, uint32_t modifiers) {
     const auto place = view_.to_picture(in_view);
-    if (!place)
+    if (!place || !can_point())
         return;
     session().screen().note_pointer();
     session().input().send_pointer(
@@ -341,10 +358,18 @@ bool session_page_t::on_button(const area_button_t& button) {
         return false;
     const uint32_t press = presses[button.button];
     last_use_ms_ = monotonic_ms();
+    const bool has_rested = view_.is_resting() && !button.is_down;
+    is_pressed_ = button.is_down;
+    view_.set_pressed(button.is_down);
+    catch_up_.stop();
+    if (has_rested)
+        catch_up_.start(second_click_ms);
     send_pointer(button.at, button.is_down ? press : press << 1, 0, button.modifiers);
+    if (!button.is_down)
+        move_header(button.at);
     // The place may be on another picture by now, or on none. And some window managers leave the focus
     // elsewhere for a click with Control, which then goes up where this page doesn't hear of it.
-    if (!button.is_down && (!view_.is_seen() || !has_focus_))
+    if (!button.is_down && (!can_point() || !has_focus_))
         session().input().release();
     return true;
 }
@@ -400,6 +425,8 @@ void session_page_t::on_focus(bool has_it) {
         return away_.stop();
     grab_.release();
     session().input().release(); // whatever goes up now, this page doesn't hear of it
+    is_pressed_ = false;
+    view_.set_pressed(false);
     away_.start(away_ms);
 }
 
@@ -474,12 +501,31 @@ void session_page_t::turn_to(session_panel_t* panel) {
     }
 }
 
+// A panel in place of the screen has its own keys and clicks. GDK notes when the last one came, wherever.
+uint64_t session_page_t::idle_ms() {
+    GdkWindow* const window = gtk_widget_get_window(gtk_widget_get_toplevel(gtk()));
+    const uint32_t idle =
+        gdk_x11_get_server_time(window) - gdk_x11_display_get_user_time(gtk_widget_get_display(gtk()));
+    return std::min<uint64_t>(idle, monotonic_ms() - last_use_ms_);
+}
+
 void session_page_t::adapt_resolution(bool on) {
     if (!on)
         return session().screen().reset_resolution();
-    const rect_t window = frame().window().place(); // the header stands over a full screen only for a moment
-    session().screen().set_dimensions(frame().is_full_screen() ? extent_t{window.width(), window.height()}
-                                                               : area_.size());
+    adapted_monitor_ = seen_;
+    adapted_to_ = whole_view();
+    session().screen().set_dimensions(adapted_to_);
+}
+
+// The window may stand on another screen by now, or show another monitor: then it can be adapted anew.
+bool session_page_t::is_adapted() {
+    return session().screen().is_adapted() && adapted_monitor_ == seen_ && adapted_to_ == whole_view();
+}
+
+extent_t session_page_t::whole_view() {
+    if (!frame().is_full_screen())
+        return area_.size();
+    return frame().window().place().extent(); // the header stands over a full screen only for a moment
 }
 
 void session_page_t::mark_monitor(uint8_t index) {

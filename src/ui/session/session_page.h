@@ -61,9 +61,10 @@ private:
     void hold_header(bool on) override;
     void toggle_full_screen() override { set_fullscreen(!frame().is_full_screen()); }
     void adapt_resolution(bool on) override;
+    bool is_adapted() override;
     void take_screenshot() override;
     bool has_picture() override { return pictures_.contains(seen_); }
-    uint64_t idle_ms() override { return monotonic_ms() - last_use_ms_; }
+    uint64_t idle_ms() override;
     result_t end_reason() override { return end_reason_; }
 
     // What the user does over the screen
@@ -77,8 +78,11 @@ private:
     void update_grab();
     void show_pointer();
     void take_keyboard();
+    bool can_point() const;
     void send_pointer(point_t in_view, uint32_t buttons = 0, int16_t wheel = 0, uint32_t modifiers = 0);
     void pan(point_t to);
+    void catch_up();
+    extent_t whole_view();
     void move_header(point_t pointer);
     void hide_header(); // unless something keeps it
 
@@ -96,6 +100,7 @@ private:
     void show_lost_screenshot(const string_t& path);
     void show_header(bool on);
 
+    ui_timer_t catch_up_{{this, &session_page_t::catch_up}};
     ui_timer_t away_{{this, &session_page_t::on_away}}; // since the focus has gone
     row_t screen_{{.spacing = 5}};                      // with strips beside it
     gl_area_t area_;
@@ -105,10 +110,13 @@ private:
     uint8_t seen_ = 0;            // the monitor in the view
     uint8_t wanted_ = 0;          // that the user has chosen: it has no picture yet while another one is seen
     bool is_choice_open_ = false; // the other computer may still send the one from before
+    uint8_t adapted_monitor_ = 0; // the last one whose resolution was adapted, and to what
+    extent_t adapted_to_;
     bool is_header_shown_ = true;
     bool is_header_held_ = false;
     bool has_unseen_ = false;       // it was held behind another page
     bool is_pointer_below_ = false; // the header, for certain
+    bool is_pressed_ = false;       // a button, over the view
     bool is_menu_open_ = false;
     bool waits_for_full_screen_ = false; // until the user turns to this page
     bool has_focus_ = false;
@@ -116,6 +124,7 @@ private:
     bool gets_keyboard_back_ = false; // a dialog has taken it
     uint64_t last_use_ms_ = 0;
     uint64_t last_motion_ms_ = 0; // of his own pointer, over the view
+    point_t last_place_;          // where that has led
     result_t end_reason_;
 
     // What subjects have added

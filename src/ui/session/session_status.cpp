@@ -57,10 +57,11 @@ public:
     explicit line_icon_t(session_t& session) : session_(session) { add(icon_); }
     void refresh() override {
         const ref_ptr<local::route_t> route = session_.route();
+        const connection_state_t state = session_.state();
         string_t text;
-        if (session_.state() == connection_state_t::closed) {
+        if (state == connection_state_t::closed) {
             icon_.set({"cross", 16, alert_red});
-        } else if (!route) {
+        } else if (!route || state == connection_state_t::restarting) { // there is only that of before
             icon_.set({"hourglass"});
         } else {
             icon_.set({route->is_direct ? "line_direct" : "line_relayed", 16, accept_green});

@@ -27,9 +27,10 @@ public:
     // The screen
     virtual void toggle_full_screen() = 0;
     virtual void adapt_resolution(bool on) = 0; // of the other one to the view
+    virtual bool is_adapted() = 0;              // as the view is now
     virtual void take_screenshot() = 0;
     virtual bool has_picture() = 0;
-    virtual uint64_t idle_ms() = 0; // since his last key or click there
+    virtual uint64_t idle_ms() = 0; // since his last key or click, also elsewhere
 
     virtual result_t end_reason() = 0; // once it is over
 

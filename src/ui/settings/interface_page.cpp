@@ -85,6 +85,7 @@ void interface_page_t::choose_language() {
 }
 
 void interface_page_t::restart() {
+    restart_.set_enabled(false); // a session may keep this window open beside the new one
     application_t& application = place().application;
     application.open_window({});
     place().main_window->when_free([&application] { application.end(); });

@@ -32,10 +32,11 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
     : application_(application), main_window_(main_window),
       is_locked_(!open_files(application.surroundings().settings)),
       sections_(tr(main_window ? "kl.cfg.title" : "kl.cfg.glob_title")), area_(sections_),
-      port_(application.surroundings().ui), workers_(application.surroundings().pool.workers()),
+      service_(application.service(), application.surroundings().ui),
+      workers_(application.surroundings().pool.workers()),
       changes_(application.surroundings().settings, {""}, [this, &ui = application.surroundings().ui] {
           if (ui.is_current() && !std::exchange(is_changed_, true)) // on other threads, it comes from a file
-              port_.post({this, &settings_panel_t::save});
+              service_.post({this, &settings_panel_t::save});
       }) {
     const config_store_t& settings = application.surroundings().settings;
     for (const settings_row_t& row : settings_rows()) {
@@ -48,23 +49,15 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
         rows_.push_back(&row);
     }
     add(grow(area_));
-    port_.open();
     workers_.open();
     if (main_window) {
-        application_.service().add_handler(record_handler<ipc::settings_page_t>([this](const auto& refused) {
+        service_.hear<ipc::settings_page_t>([this](const auto& refused) {
             if (refused->page != 0) // as that of the greeting
-                port_.post([this, number = refused->page] { unlock_by_hand(number); });
-        }));
+                unlock_by_hand(refused->page);
+        });
     }
     if (!rows_.empty())
         sections_.select(0);
-}
-
-settings_panel_t::~settings_panel_t() {
-    workers_.close();
-    port_.close();
-    if (main_window_)
-        application_.service().remove_handler(ipc::settings_page_t::packet_info.type);
 }
 
 settings_place_t settings_panel_t::place_for(const settings_row_t& row) {
@@ -117,7 +110,7 @@ void settings_panel_t::unlock(uint32_t number) {
         return unlock_by_hand(number);
     ipc::settings_page_t wanted;
     wanted.page = static_cast<uint8_t>(number);
-    application_.service().send(wanted);
+    service_.send(wanted);
 }
 
 void settings_panel_t::unlock_by_hand(uint32_t number) {
@@ -141,7 +134,7 @@ void settings_panel_t::save() {
     workers_.post([this, &settings = application_.surroundings().settings] {
         for (const layer_id_t layer : {layer_id_t::user, layer_id_t::system, layer_id_t::service}) {
             if (settings.can_write(layer) && !settings.save(layer))
-                return port_.post([this, layer] { tell_not_saved(layer); });
+                return service_.post([this, layer] { tell_not_saved(layer); });
         }
     });
 }

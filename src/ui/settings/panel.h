@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "ipc/service_port.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/section_view.h"
 
@@ -14,7 +15,6 @@ namespace app {
 class settings_panel_t final : public column_t {
 public:
     settings_panel_t(application_t& application, page_frame_t* main_window); // null: the administrator's
-    ~settings_panel_t() override;
 
     void show(uint32_t number);   // see names.h; one that isn't there changes nothing
     string_t shown_title() const; // "" for none
@@ -37,7 +37,8 @@ private:
     std::map<uint32_t, settings_page_t*> pages_; // those that have been shown, by their numbers
     section_view_t sections_;
     dialog_area_t area_;
-    msg_port_t port_, workers_;
+    service_port_t service_;
+    msg_port_t workers_;
     bool is_changed_ = false; // by the user, and soon saved
     const config_observer_t changes_;
 };

@@ -779,6 +779,23 @@ TEST_F(settings, are_grey_where_somebody_else_decides) {
     });
 }
 
+// The old one stays for its session.
+TEST_F(settings, open_one_window_in_another_language) {
+    files.write("user.conf", "kl.ui.lang.auto=false\nkl.ui.lang=de\n");
+    show(interface, installation_t::of_computer);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Please restart Kelvane.");
+        desktop.click("Please restart Kelvane.");
+        desktop.click("Choose alias...");
+        std::string wanted;
+        EXPECT_TRUE(eventually([&] {
+            test_windows().thread.send([&] { wanted = events; });
+            return wanted.ends_with("/0 ");
+        }));
+        EXPECT_TRUE(wanted.starts_with("new window end page ")) << wanted;
+    });
+}
+
 TEST(password_strength, is_what_guessing_costs) {
     const struct {
         const char* password;

@@ -123,11 +123,19 @@ void cell_painter_t::write(const string_t& text, const rect_t& room, const text_
                                                   : PANGO_ALIGN_CENTER);
     int32_t height = 0;
     pango_layout_get_pixel_size(layout, nullptr, &height);
+    // The desktop's letters may be higher than a row, which would lack what lies below them, such as "_".
+    double scale = 1;
+    if (!style.wraps && height > place.height()) {
+        scale = static_cast<double>(place.height()) / height;
+        pango_layout_set_width(layout, static_cast<int>(place.width() * PANGO_SCALE / scale));
+        height = place.height();
+    }
     cairo_save(to_);
     cairo_rectangle(to_, place.left, place.top, place.width(), place.height());
     cairo_clip(to_);
     set_color(to_, style.color);
     cairo_move_to(to_, place.left, place.top + (place.height() - height) / 2);
+    cairo_scale(to_, scale, scale);
     pango_cairo_show_layout(to_, layout);
     cairo_restore(to_);
     g_object_unref(layout);

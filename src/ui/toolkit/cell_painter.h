@@ -18,7 +18,7 @@ public:
     void draw(const drawing_t& drawing, point_t corner);
     void draw(const picture_t& picture, const rect_t& room);  // in the middle, as large as fits
     void cover(const rect_t& area, const picture_t& picture); // all of it, and cut what is too much
-    // In the middle of the height. What doesn't fit is cut, with "...".
+    // In the middle of the height. What doesn't fit is cut, with "..."; a line that is too high gets smaller.
     void write(const string_t& text, const rect_t& room, const text_style_t& style = {});
 
     int32_t text_width(const string_t& text, const text_style_t& style = {}) const;

@@ -2,7 +2,6 @@
 
 #include <gdk/gdkkeysyms.h>
 
-#include <algorithm>
 #include <utility>
 
 #include "ui/toolkit/gtk_signals.h"
@@ -12,33 +11,6 @@ namespace app {
 namespace {
 
 constexpr color_t panel_grey = color_t::grey(250, 255); // that of accented()
-
-// As high as its content, but for what a low window lacks: then it scrolls, and the buttons below it stay.
-class body_area_t final : public scroll_area_t {
-public:
-    body_area_t(const dialog_t& dialog, column_t& body) : scroll_area_t(body) {
-        gtk_widget_set_can_focus(gtk(), FALSE); // the Tab key leads on to the first control
-        signals_t(this, gtk()).connect<&body_area_t::on_size_request>("size-request");
-        signals_t(this, dialog.gtk()).connect<&body_area_t::on_dialog_placed>("size-allocate", true);
-    }
-
-private:
-    void on_size_request(GtkRequisition* needed) {
-        gtk_widget_get_child_requisition(gtk_bin_get_child(GTK_BIN(holder())), needed);
-        cut_ = std::min(lacking_, needed->height);
-        needed->height -= cut_;
-    }
-    void on_dialog_placed(emitter_t dialog, GdkRectangle* place) {
-        GtkRequisition needed;
-        gtk_widget_get_child_requisition(static_cast<GtkWidget*>(dialog.object), &needed);
-        const int32_t lacking = std::max(0, needed.height + cut_ - place->height);
-        if (std::exchange(lacking_, lacking) != lacking)
-            gtk_widget_queue_resize(gtk());
-    }
-
-    int32_t lacking_ = 0; // of the dialog's height
-    int32_t cut_ = 0;     // of this one's
-};
 
 } // namespace
 
@@ -55,7 +27,7 @@ dialog_t::dialog_t(const dialog_style_t& style)
                          aligned(0, 0, image(style.drawing)),
                          grow(column({.spacing = 10},
                                      title_,
-                                     grow(std::make_unique<body_area_t>(*this, body_)),
+                                     grow(std::make_unique<yielding_area_t>(*this, body_)),
                                      buttons_)))),
             filler()),
         filler());

@@ -151,11 +151,14 @@ extern "C" const char* __tsan_default_suppressions() {
 // Where GDK asks for what the desktop has set, this function answers in its place: an executable's own comes
 // before a library's. A window of root's stands on the X server of somebody else, whose settings can name
 // modules and themes, which GTK loads code for. So root takes none but the resolution.
+// Nobody takes the colours: a desktop names only some of those that the theme of these windows has, and light
+// letters among them would make the menus white on white.
 extern "C" gboolean gdk_screen_get_setting(GdkScreen* screen, const gchar* name, GValue* value) {
     static const auto original =
         reinterpret_cast<decltype(&gdk_screen_get_setting)>(dlsym(RTLD_NEXT, "gdk_screen_get_setting"));
     const bool is_harmless = getuid() != 0 || std::strcmp(name, "gtk-xft-dpi") == 0;
-    return is_harmless && original && original(screen, name, value);
+    const bool is_color = std::strcmp(name, "gtk-color-scheme") == 0;
+    return is_harmless && !is_color && original && original(screen, name, value);
 }
 
 gtk_thread_t::gtk_thread_t() {

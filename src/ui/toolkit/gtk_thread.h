@@ -35,13 +35,4 @@ private:
     GSource* source_;
 };
 
-// What an observer of a setting is given, so that the member runs on the port's thread:
-//
-//   setting_t<bool> show_tile_{store, layer_id_t::user, "kl.discovery.show_tile",
-//                              posted(port_, this, &page_t::refresh)};
-template <class T>
-callable_t<void()> posted(msg_port_t& port, T* object, void (T::*member)()) {
-    return [&port, object, member] { port.post({object, member}); };
-}
-
 } // namespace app

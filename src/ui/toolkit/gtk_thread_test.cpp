@@ -11,6 +11,7 @@
 #include "base/system/platform.h"
 #include "config/setting.h"
 #include "ui/test_windows.h"
+#include "ui/test_x_settings.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/timer.h"
 #include "ui/toolkit/window.h"
@@ -22,7 +23,7 @@ class busy_window_t {
 public:
     busy_window_t(msg_port_t& port, config_store_t& store, callable_t<void()> close)
         : port_(port), close_("Close", std::move(close)),
-          setting_(store, layer_id_t::defaults, "kl.key", posted(port, this, &busy_window_t::refresh)) {
+          setting_(store, layer_id_t::defaults, "kl.key", [this] { port_.post([this] { refresh(); }); }) {
         window_.set_content(column({.border = 40}, label_, close_));
         window_.show();
         port_.open();
@@ -59,6 +60,33 @@ TEST(gtk_thread, begins_on_the_left_in_every_country) {
     test_windows();
     unsetenv("LANGUAGE");
     EXPECT_EQ(gtk_widget_get_default_direction(), GTK_TEXT_DIR_LTR);
+}
+
+// Who sees badly may have chosen white letters on black for all programs.
+TEST(gtk_thread, takes_the_letters_of_the_desktop_and_not_its_colours) {
+    test_windows();
+    const uid_t user = getuid();
+    ASSERT_TRUE(user != 0 || setreuid(ordinary_user_id, 0) == 0); // root takes neither
+    Display* const desktop = set_x_settings(
+        test_windows().desktop.display(),
+        {{"Gtk/FontName", "Sans 13"}, {"Gtk/ColorScheme", "fg_color:#ffffff\nbg_color:#000000"}});
+    GtkSettings* const settings = gtk_settings_get_default();
+    EXPECT_TRUE(eventually([&] {
+        while (gtk_events_pending())
+            gtk_main_iteration();
+        gchar* font = nullptr;
+        g_object_get(settings, "gtk-font-name", &font, nullptr);
+        const bool is_there = font && std::string(font) == "Sans 13";
+        g_free(font);
+        return is_there;
+    }));
+    GHashTable* colors = nullptr;
+    g_object_get(settings, "color-hash", &colors, nullptr);
+    const auto* const letters = static_cast<const GdkColor*>(g_hash_table_lookup(colors, "fg_color"));
+    EXPECT_TRUE(!letters || letters->red < 0x8000);
+    g_hash_table_unref(colors);
+    XCloseDisplay(desktop);
+    EXPECT_EQ(user == 0 ? setreuid(0, 0) : 0, 0);
 }
 
 TEST(gtk_thread, answers_the_user_however_many_threads_call) {

@@ -227,10 +227,14 @@ void scroll_area_t::on_focus_child(GtkWidget* child) {
     while (child && GTK_IS_CONTAINER(child) && gtk_container_get_focus_child(GTK_CONTAINER(child)))
         child = gtk_container_get_focus_child(GTK_CONTAINER(child));
     GtkWidget* const content = gtk_bin_get_child(GTK_BIN(holder()));
-    GtkAdjustment* const position = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(gtk()));
-    int x = 0, top = 0;
-    if (child && !follows_cursor(child) && gtk_widget_translate_coordinates(child, content, 0, 0, &x, &top))
-        gtk_adjustment_clamp_page(position, top, top + child->allocation.height);
+    GtkScrolledWindow* const area = GTK_SCROLLED_WINDOW(gtk());
+    int left = 0, top = 0;
+    if (!child || follows_cursor(child) ||
+        !gtk_widget_translate_coordinates(child, content, 0, 0, &left, &top))
+        return;
+    const GtkAllocation& size = child->allocation;
+    gtk_adjustment_clamp_page(gtk_scrolled_window_get_vadjustment(area), top, top + size.height);
+    gtk_adjustment_clamp_page(gtk_scrolled_window_get_hadjustment(area), left, left + size.width);
 }
 
 void scroll_area_t::scroll_to_end() {
@@ -240,6 +244,26 @@ void scroll_area_t::scroll_to_end() {
     GtkAdjustment* const position = gtk_scrolled_window_get_vadjustment(GTK_SCROLLED_WINDOW(gtk()));
     gtk_adjustment_set_value(position,
                              gtk_adjustment_get_upper(position) - gtk_adjustment_get_page_size(position));
+}
+
+yielding_area_t::yielding_area_t(const widget_t& whole, child_t content) : scroll_area_t(std::move(content)) {
+    gtk_widget_set_can_focus(gtk(), FALSE); // the Tab key leads on to the first control
+    signals_t(this, gtk()).connect<&yielding_area_t::on_size_request>("size-request");
+    signals_t(this, whole.gtk()).connect<&yielding_area_t::on_whole_placed>("size-allocate", true);
+}
+
+void yielding_area_t::on_size_request(GtkRequisition* needed) {
+    gtk_widget_get_child_requisition(gtk_bin_get_child(GTK_BIN(holder())), needed);
+    cut_ = std::min(lacking_, needed->height);
+    needed->height -= cut_;
+}
+
+void yielding_area_t::on_whole_placed(emitter_t whole, GdkRectangle* place) {
+    GtkRequisition needed;
+    gtk_widget_get_child_requisition(static_cast<GtkWidget*>(whole.object), &needed);
+    const int32_t lacking = std::max(0, needed.height + cut_ - place->height);
+    if (std::exchange(lacking_, lacking) != lacking)
+        gtk_widget_queue_resize(gtk());
 }
 
 } // namespace app

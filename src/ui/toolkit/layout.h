@@ -188,4 +188,18 @@ inline std::unique_ptr<scroll_area_t> scroll_area(child_t content) {
     return std::make_unique<scroll_area_t>(std::move(content));
 }
 
+// As high as its content, but for what the whole around it lacks in a low window: then it scrolls, and all
+// that stands beside it stays.
+class yielding_area_t final : public scroll_area_t {
+public:
+    yielding_area_t(const widget_t& whole, child_t content);
+
+private:
+    void on_size_request(GtkRequisition* needed);
+    void on_whole_placed(emitter_t whole, GdkRectangle* place);
+
+    int32_t lacking_ = 0; // of the whole's height
+    int32_t cut_ = 0;     // of this one's
+};
+
 } // namespace app

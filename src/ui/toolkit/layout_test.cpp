@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "ui/test_windows.h"
-#include "ui/toolkit/label.h"
+#include "ui/toolkit/button.h"
+#include "ui/toolkit/section_view.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -35,6 +36,26 @@ TEST(layout, keeps_what_was_made_on_the_spot_and_lets_go_of_the_rest) {
     EXPECT_EQ(named.text(), "named");
     row_t third({}, named);
     EXPECT_EQ(third.count(), 1u);
+}
+
+TEST(section_view, leads_to_all_of_a_page_that_is_wider_than_the_screen) {
+    gtk_thread_t& ui = test_windows().thread;
+    button_t far("Far"), near("Near");
+    section_view_t sections("Sections");
+    sections.add("Wide", {"gear"}, [&]() -> std::unique_ptr<widget_t> {
+        return row({}, near, gap({test_screen.width, 0}), far);
+    });
+    sections.select(0);
+    window_t window({.title = "test", .size = {920, 300}}, sections);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Near");
+        EXPECT_FALSE(desktop.shows("Far"));
+        ui.send([&] { far.grab_focus(); });
+        desktop.wait_for("Far");
+        ui.send([&] { near.grab_focus(); });
+        desktop.wait_for("Near");
+    });
 }
 
 TEST(label, gives_its_width_back) {

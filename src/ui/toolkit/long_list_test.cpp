@@ -6,6 +6,7 @@
 #include <set>
 
 #include "ui/test_double_click.h"
+#include "ui/toolkit/scale.h"
 #include "ui/toolkit/trial_lists.h"
 #include "ui/toolkit/window.h"
 
@@ -103,6 +104,22 @@ TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
         desktop.click("Remove");
         desktop.wait_for("100000 files, 0 selected");
     });
+}
+
+TEST(long_list, shows_large_letters_whole) {
+    test_windows();
+    const extent_t size = scaled(extent_t{100, 23});
+    cairo_surface_t* const row = cairo_image_surface_create(CAIRO_FORMAT_A8, size.width, size.height);
+    cairo_t* const to = cairo_create(row);
+    const label_t any("any");
+    cell_painter_t(any.gtk(), to, size).write("_", {0, 0, 100, 23}, {.font = "DejaVu Sans 20"});
+    cairo_surface_flush(row);
+    const uint8_t* const pixels = cairo_image_surface_get_data(row);
+    EXPECT_TRUE(std::any_of(pixels,
+                            pixels + cairo_image_surface_get_stride(row) * size.height,
+                            [](uint8_t pixel) { return pixel != 0; }));
+    cairo_destroy(to);
+    cairo_surface_destroy(row);
 }
 
 TEST(long_list, is_selected_opened_and_edited) {

@@ -1,5 +1,6 @@
 #include "ui/toolkit/menu.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "ui/toolkit/cursor_place.h"
@@ -140,14 +141,17 @@ public:
     }
 
 private:
-    // Below, or else above: GTK would leave only a strip of it at the edge of the screen.
+    // Below, or else above, or else over it: GTK would leave only a strip of it at the edge of the screen.
     point_t place() const {
         const rect_t monitor = monitor_at(gtk(), anchor_->top_left());
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
-        const bool fits = anchor_->bottom + size.height <= monitor.bottom;
+        const int32_t lowest = monitor.bottom - size.height;
         const int32_t above = anchor_->top - size.height;
-        return {anchor_->left, fits || above < monitor.top ? anchor_->bottom : above};
+        return {anchor_->left,
+                anchor_->bottom <= lowest ? anchor_->bottom
+                : above >= monitor.top    ? above
+                                          : std::max(lowest, monitor.top)};
     }
     void on_hide() {
         let_go();

@@ -87,6 +87,27 @@ TEST(menu, has_room_at_the_lower_edge_of_the_screen) {
     });
 }
 
+TEST(menu, has_room_in_the_middle_of_the_screen) {
+    test_windows();
+    uint32_t chosen = 0;
+    std::vector<menu_item_t> items;
+    for (uint32_t i = 0; i < 20; ++i)
+        items.push_back({.text = string_format("Item %u", i), .chosen = [&] { ++chosen; }});
+    menu_t menu(std::move(items));
+    button_t open("Menu", [&] { menu.show_under(open); });
+    window_t window({.title = "test", .size = {300, test_screen.height - 40}},
+                    column({}, filler(), open, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        for (const char* const item : {"Item 0", "Item 19"}) {
+            desktop.click("Menu");
+            desktop.click(item);
+            EXPECT_TRUE(eventually([&] { return !desktop.shows(item); }));
+        }
+        EXPECT_TRUE(eventually([&] { return chosen == 2; }));
+    });
+}
+
 TEST(menu, does_nothing_that_has_become_impossible) {
     gtk_thread_t& ui = test_windows().thread;
     bool has_session = true;

@@ -71,6 +71,25 @@ TEST(popup, stays_on_the_screen) {
     });
 }
 
+// With large letters, a screen has less room than a popup would like.
+TEST(popup, scrolls_to_its_end_on_any_screen) {
+    test_windows();
+    popup_t popup(scroll_area(column({}, gap({100, 3000}), label("The end"))));
+    button_t open("Open", [&] {
+        popup.resize({200, test_screen.height + 100});
+        popup.show_under(open);
+    });
+    window_t window({.title = "test", .size = {300, 200}}, column({}, open, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Open");
+        wait_for_keys(popup);
+        rect_t place;
+        test_windows().thread.send([&] { place = popup.place(); });
+        EXPECT_LE(place.bottom, test_screen.scale_rounded(test_dpi() / 96.0).height);
+    });
+}
+
 TEST(color_choice, offers_colours) {
     gtk_thread_t& ui = test_windows().thread;
     std::vector<color_t> chosen;

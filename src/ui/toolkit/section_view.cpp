@@ -10,7 +10,7 @@ namespace {
 
 constexpr color_t section_red = rgb(252, 66, 54);
 constexpr text_style_t title_style = {.font = "DejaVu Sans 14", .color = section_red, .wraps = true};
-constexpr int32_t list_width = 300, content_width = 550;
+constexpr int32_t list_width = 300, content_width = 600; // of a usual page, with its scroll bar
 
 } // namespace
 
@@ -75,8 +75,12 @@ void section_view_t::add_gap() {
 void section_view_t::select(uint32_t index) {
     section_t& section = sections_.at(index);
     if (selected_ != index) {
-        if (!section.area)
+        if (!section.area) {
             section.area = std::make_unique<scroll_area_t>(section.make());
+            // Sideways, too: with large letters, a small screen is narrower than many a page.
+            gtk_scrolled_window_set_policy(
+                GTK_SCROLLED_WINDOW(section.area->gtk()), GTK_POLICY_AUTOMATIC, GTK_POLICY_AUTOMATIC);
+        }
         selected_ = index;
         section.item->set_on(true);
         header_.set_text(section.title);

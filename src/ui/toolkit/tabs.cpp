@@ -26,6 +26,7 @@ public:
             image_.set(drawing);
         image_.set_visible(static_cast<bool>(drawing));
     }
+    void show_cross(bool on) { cross_.set_visible(on); }
     void set_selected(bool on) {
         if (std::exchange(is_selected_, on) != on)
             tell_spoken_state(gtk(), on);
@@ -140,6 +141,10 @@ void tab_view_t::set_title(const widget_t& page, const string_t& title) {
 
 void tab_view_t::set_drawing(const widget_t& page, const drawing_t& drawing) {
     find(page).tab->set_drawing(drawing);
+}
+
+void tab_view_t::show_cross(const widget_t& page, bool on) {
+    find(page).tab->show_cross(on);
 }
 
 void tab_view_t::show_header(bool on) {

@@ -30,6 +30,7 @@ public:
     void close(const widget_t& page); // if it was selected, the one before it is then
     void set_title(const widget_t& page, const string_t& title);
     void set_drawing(const widget_t& page, const drawing_t& drawing); // before the title; or none
+    void show_cross(const widget_t& page, bool on);
 
     // Another page has been selected, or the same one again; or none is left.
     void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }

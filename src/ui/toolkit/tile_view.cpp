@@ -432,9 +432,8 @@ bool tile_view_t::on_button_press(GdkEventButton* event) {
             selection_.clear();
         else
             select_for_menu(tile);
-        const callable_t<void()> asked = life.expired() ? nullptr : menu_asked_;
-        if (asked)
-            asked();
+        if (!life.expired())
+            call_handler(menu_asked_);
         return true;
     }
     if (event->button != 1)
@@ -518,9 +517,8 @@ bool tile_view_t::on_popup_menu() {
         scroll_to(at);
         select_for_menu(at);
     }
-    const callable_t<void()> asked = life.expired() ? nullptr : menu_asked_;
-    if (asked)
-        asked();
+    if (!life.expired())
+        call_handler(menu_asked_);
     return true;
 }
 

@@ -10,6 +10,21 @@
 
 namespace app {
 
+namespace {
+
+GdkRectangle monitor_of(GtkWidget* window) { // on which it stands, or will at first
+    GdkScreen* const screen = gtk_widget_get_screen(window);
+    GdkWindow* const own = gtk_widget_get_window(window);
+    GdkRectangle monitor;
+    gdk_screen_get_monitor_geometry(screen,
+                                    own ? gdk_screen_get_monitor_at_window(screen, own)
+                                        : gdk_screen_get_primary_monitor(screen),
+                                    &monitor);
+    return monitor;
+}
+
+} // namespace
+
 window_t::window_t(const window_style_t& style) : window_t(gtk_window_new(GTK_WINDOW_TOPLEVEL), style) {}
 
 window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(made) {
@@ -73,7 +88,9 @@ void window_t::move(point_t corner) {
 }
 void window_t::resize(extent_t size) {
     size = scaled(size);
-    gtk_window_resize(GTK_WINDOW(gtk()), size.width, size.height);
+    const GdkRectangle monitor = monitor_of(gtk());
+    gtk_window_resize(
+        GTK_WINDOW(gtk()), std::min(size.width, monitor.width), std::min(size.height, monitor.height));
 }
 void window_t::set_full_screen(bool on) {
     on ? gtk_window_fullscreen(GTK_WINDOW(gtk())) : gtk_window_unfullscreen(GTK_WINDOW(gtk()));
@@ -108,13 +125,8 @@ extent_t screen_size() {
 
 // No window is larger than its screen, title and all.
 void window_t::on_size_request(GtkRequisition* needed) {
-    GdkScreen* const screen = gtk_widget_get_screen(gtk());
     GdkWindow* const own = gtk_widget_get_window(gtk());
-    GdkRectangle monitor;
-    gdk_screen_get_monitor_geometry(screen,
-                                    own ? gdk_screen_get_monitor_at_window(screen, own)
-                                        : gdk_screen_get_primary_monitor(screen),
-                                    &monitor);
+    GdkRectangle monitor = monitor_of(gtk());
     needed->width = std::min(needed->width, monitor.width);
     constexpr int32_t highest_title = 100;
     if (own && needed->height > monitor.height - highest_title) { // else nobody has to ask the X server
@@ -151,8 +163,7 @@ bool window_t::on_delete(GdkEvent* /*event*/) {
 }
 
 bool window_t::on_focus_event(GdkEventFocus* event) {
-    if (event->in)
-        gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE);
+    gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE); // also of what has come while he was here
     call_handler(focused_, event->in != 0);
     return false;
 }

@@ -39,7 +39,9 @@ public:
                     std::vector<uint16_t> taken_ports, callable_t<void()> changed)
         : column_t({.spacing = 5}), rules(settings, direction, peer), peer_(peer),
           is_forward_(direction == tunnel_direction_t::forward), taken_ports_(std::move(taken_ports)),
-          changed_(std::move(changed)) {
+          changed_(std::move(changed)),
+          add_(text("kl.tcp_tunnel.add_fwd", "kl.tcp_tunnel.add_bwd"), {this, &tunnel_editor_t::add_rule}) {
+        add(rows_, aligned(1, 0, add_));
         build();
     }
 
@@ -67,14 +69,14 @@ private:
     void build() {
         if (rules.rules(scope_t::alias).empty() && rules.rules(scope_t::id).empty())
             rules.set(new_scope(), 0, {}); // there is always a row to fill in
-        clear();
+        rows_.clear();
         lines_.clear();
         for (const scope_t scope : {scope_t::alias, scope_t::id}) {
             const auto& all = rules.rules(scope);
             if (all.empty())
                 continue;
             const string_t name = scope == scope_t::alias ? peer_.alias : format_thousands(peer_.id);
-            add(label(
+            rows_.add(label(
                 string_format(
                     runtime_format(text("kl.tcp_tunnel.rules_for_fwd", "kl.tcp_tunnel.rules_for_bwd")), name),
                 {.is_cut = true}));
@@ -96,23 +98,22 @@ private:
                 line_t& line = add_line(scope, index, all[index]);
                 add_cells(line.port, centered(line.arrow), line.host, line.other_port, centered(line.remove));
             }
-            add(std::move(cells));
+            rows_.add(std::move(cells));
         }
-        add(aligned(1,
-                    0,
-                    button(text("kl.tcp_tunnel.add_fwd", "kl.tcp_tunnel.add_bwd"),
-                           {this, &tunnel_editor_t::add_rule})));
         mark();
     }
 
     void add_rule() {
         rules.set(new_scope(), rules.rules(new_scope()).size(), {});
-        build();
-        changed_();
+        build_anew();
     }
     void remove_rule(scope_t scope, size_t index) { // and with it the button that was clicked
         rules.remove(scope, index);
+        build_anew();
+    }
+    void build_anew() {
         build();
+        add_.grab_focus(); // a field that had it has gone, and Escape with it
         changed_();
     }
 
@@ -167,7 +168,9 @@ private:
     const bool is_forward_;
     const std::vector<uint16_t> taken_ports_;
     const callable_t<void()> changed_;
+    column_t rows_{{.spacing = 5}};
     std::vector<std::unique_ptr<line_t>> lines_;
+    button_t add_;
 };
 
 class script_editor_t final : public column_t {

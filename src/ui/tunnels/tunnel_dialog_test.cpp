@@ -71,6 +71,19 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
     });
 }
 
+TEST_F(tunnel_windows, are_filled_in_by_keys) {
+    use_windows([&](test_desktop_t& desktop) {
+        call_and_open_dialog(desktop);
+        desktop.click("Add tunnel");
+        desktop.press("shift+Tab"); // to the last field of the new one
+        desktop.type("443");
+        desktop.wait_for("443");
+        desktop.click("Add tunnel");
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("443"); }));
+    });
+}
+
 // What he has typed so far isn't lost because a cable was loose for a moment.
 TEST_F(tunnel_windows, stay_open_while_the_line_is_silent) {
     use_windows([&](test_desktop_t& desktop) {
