@@ -103,8 +103,8 @@ TEST_F(update, to_a_service_of_the_computer_waits_for_the_rest_of_an_address) {
     const child_process_t window = person.start({PROGRAM});
     person.desktop.wait_for("Remote Device");
     person.turn_to("Kelvane");
+    EXPECT_TRUE(eventually([&] { return person.has("--local-service"); }));
     person.desktop.type("127.0.0");
-    EXPECT_TRUE(person.has("--local-service"));
     const child_process_t common = person.machine.start({.arguments = {PROGRAM, "--service"}});
     sleep_ms(15000); // an open window looks for it every ten seconds
     person.desktop.type(".1:9");

@@ -85,7 +85,7 @@ feature_list_t host_features(const feature_session_t::process_t& process) {
 service_feature_list_t service_features() {
     return with(basic_service_features(),
                 {port_forwarding(),
-                 vpn,
+                 vpn(),
                  recorder,
                  [](service_line_t& line) { return std::make_unique<session_number_source_t>(line); },
                  [](service_line_t&) { return std::make_unique<session_in_use_t>(); }});

@@ -192,7 +192,7 @@ inline void admit(test_process_t& backend, bool has_right = true) {
 
 struct tunnel_viewer_t {
     explicit tunnel_viewer_t(const vorlix::endpoint_t& host) {
-        service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn});
+        service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn()});
         frontend = service.call(host);
         frontend->port().records().set<local::tunnel_ports_t>();
         frontend->port().records().set<local::vpn_news_t>();
@@ -213,7 +213,9 @@ struct tunnel_viewer_t {
 };
 
 struct tunnel_host_t {
-    tunnel_host_t() { service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn}); }
+    tunnel_host_t() {
+        service.feature_makers.insert(service.feature_makers.end(), {port_forwarding(), vpn()});
+    }
     test_service_t service;
 };
 
@@ -245,7 +247,7 @@ struct played_end_t {
 struct played_host_t : played_end_t {
     ~played_host_t() { line = nullptr; }
     played_host_t() {
-        viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding(), vpn});
+        viewer.feature_makers.insert(viewer.feature_makers.end(), {port_forwarding(), vpn()});
         host.node.take_calls();
         frontend = viewer.call(host.address());
         frontend->port().records().set<local::tunnel_ports_t>();

@@ -272,6 +272,20 @@ TEST(tunnels, serve_two_windows_of_one_viewer) {
         EXPECT_TRUE(ports->taken.is_empty()) << "nothing is amiss";
         EXPECT_EQ(ports->shared, array_t<uint16_t>({port}));
 
+        // There he leads it elsewhere, and the first window hears of that a moment later.
+        fiber::fiber_sleep(1100); // hosts take new rules once a second
+        rules.config.forward.first() = rule(port, 81);
+        files->send(rules);
+        ports = files->receive<local::tunnel_ports_t>();
+        ASSERT_TRUE(ports);
+        EXPECT_FALSE(ports->is_running);
+        fiber::fiber_sleep(200);
+        computers.frontend->send(rules);
+        ports = files->receive<local::tunnel_ports_t>();
+        ASSERT_TRUE(ports);
+        EXPECT_TRUE(ports->taken.is_empty()) << "nor now";
+        EXPECT_EQ(ports->shared, array_t<uint16_t>({port}));
+
         computers.frontend->send(local::end_t(tramix_user_close));
         ports = files->receive<local::tunnel_ports_t>();
         ASSERT_TRUE(ports);

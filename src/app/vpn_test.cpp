@@ -461,5 +461,33 @@ TEST(vpn, lets_a_hostile_viewer_take_nothing) {
     });
 }
 
+// As for a script that calls several computers at once: all agree before the first has an interface.
+TEST(vpn, has_other_addresses_for_each_session) {
+    vorlix::run_in_network(name_server, network, [] {
+        fiber::run_in_fiber([] {
+            tunnel_host_t host;
+            played_viewer_t one(host.service.address()), other(host.service.address());
+            std::vector<test_process_ptr_t> backends;
+            std::vector<string_t> proposed;
+            for (played_viewer_t* const viewer : {&one, &other}) {
+                viewer->tell(peer::request_t());
+                backends.push_back(host.service.next_process());
+                ASSERT_TRUE(backends.back());
+                admit(*backends.back());
+                ASSERT_TRUE(viewer->receive<peer::version_t>());
+                peer::vpn_address_t addresses;
+                addresses.config.start = ipv4_t(10, 9, 0, 0).value();
+                addresses.config.netmask = ipv4_t(255, 255, 255, 252).value();
+                viewer->tell(addresses);
+                viewer->tell(*word(vpn_control_t::start));
+                const auto proposal = viewer->receive<vpn_control_t>();
+                ASSERT_TRUE(proposal);
+                proposed.push_back(ipv4_t(proposal->first).to_string());
+            }
+            EXPECT_EQ(proposed, (std::vector<string_t>{"10.9.0.1", "10.9.0.5"}));
+        });
+    });
+}
+
 } // namespace
 } // namespace app

@@ -1,7 +1,5 @@
 #include "channels/clipboard.h"
 
-#include <algorithm>
-
 #include "base/system/clocks.h"
 #include "base/system/user.h"
 
@@ -13,8 +11,6 @@ namespace {
 
 constexpr uint64_t quiet_us = 300'000;
 constexpr uint8_t only_key = 1; // an older one that still waits gives way to the newer
-
-constexpr size_t most_passed = 20; // copies that are remembered
 
 // What an end tells that it holds after files were copied there, or another viewer has brought something:
 // more than the other one could send.
@@ -134,7 +130,6 @@ void clipboard_t::watch(bool on) {
     held_ = {};
     has_crossed_ = false;
     last_ = {};
-    passed_.clear();
     is_replaced_ = false;
     desktop_.add(*this);
 }
@@ -165,10 +160,7 @@ void clipboard_t::on_copied(const copied_t& copied) {
     if (has_crossed_)
         quiet_.start_once(quiet_us);
     const bool is_there = copied.id == last_ && !is_replaced_;
-    const bool gives_way = copied.id < last_ && runs_in_circles(copied);
-    if (gives_way)
-        note_crossing(); // the other end has the larger one, and sends it once it is quiet
-    if (!can_go || is_there || is_from_there || gives_way || !may_pass()) {
+    if (!can_go || is_there || is_from_there || !may_pass()) {
         if (early)
             receive(*early);
         return;
@@ -194,7 +186,8 @@ void clipboard_t::on_put(const copied_t& copied) {
 }
 
 void clipboard_t::send(const copied_t& copied) {
-    note_passed(copied.id);
+    last_ = copied.id;
+    is_replaced_ = false;
     unseen_ = ++turn_;
     work_.post([this, copied, turn = turn_, number = ++sent_] {
         const ref_ptr<clipboard_payload_t> payload = pack(copied, [&] { return number == sent_; });
@@ -208,25 +201,6 @@ void clipboard_t::send(const copied_t& copied) {
             send_waiting();
         });
     });
-}
-
-void clipboard_t::note_passed(const copied_t::id_t& id) {
-    last_ = id;
-    is_replaced_ = false;
-    passed_.push_back({id, monotonic_ms()});
-    if (passed_.size() > most_passed)
-        passed_.pop_front();
-}
-
-// Of what another session has brought. By hand, nobody copies the same so often, with others in between.
-bool clipboard_t::runs_in_circles(const copied_t& copied) const {
-    constexpr ptrdiff_t most_rounds = 2;
-    constexpr uint64_t lately_ms = 5000;
-    const uint64_t now = monotonic_ms();
-    const auto is_same = [&](const passed_t& passed) {
-        return passed.id == copied.id && now - passed.time_ms < lately_ms;
-    };
-    return !copied.origin.is_empty() && std::ranges::count_if(passed_, is_same) >= most_rounds;
 }
 
 // What hasn't left yet gives way to something newer.
@@ -311,7 +285,8 @@ void clipboard_t::receive(const arrival_t& arrival) {
     }
     drop_unsent();
     unseen_ = 0;
-    note_passed(copied.id);
+    last_ = copied.id;
+    is_replaced_ = false;
     brought_ = copied.id;
     held_ = copied;
     if (const ref_ptr<local::route_t> route = session_.route())

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <optional>
 
 #include "base/threads/msg_loop.h"
@@ -55,9 +54,6 @@ protected:
 // such a crossing, both ends tell what they have now, and if that differs, one of them sends its copy again.
 // Other programs have no turns, and hear nothing but copies.
 //
-// Where three computers see each other, two copies could run after each other for ever, from one to the next.
-// So one that comes round again and again gives way to a larger one.
-//
 // Clipboard managers take over what others have copied, which looks as if their users had copied it. So what
 // equals the last that has come or gone isn't sent, unless the other end has told that it was replaced there.
 //
@@ -80,10 +76,6 @@ private:
         copied_t copied;
         uint32_t turn = 0; // 0: the other program has none
     };
-    struct passed_t {
-        copied_t::id_t id;
-        uint64_t time_ms;
-    };
 
     // On the strand
     std::vector<record_handler_t> peer_handlers() override;
@@ -100,6 +92,9 @@ private:
     bool offers(permission_id_t permission) const override;
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
+    bool can_choose(permission_id_t permission) const override {
+        return permission != permission_id_t::clipboard || !choice_ || !choice_->is_fixed();
+    }
     bool may_pass(permission_id_t permission = permission_id_t::clipboard) const;
 
     // On the windows' thread
@@ -109,8 +104,6 @@ private:
     void on_put(const copied_t& copied) override;
     bool has_brought(const copied_t::id_t& id) const override { return brought_ == id; }
     void send(const copied_t& copied);
-    void note_passed(const copied_t::id_t& id);
-    bool runs_in_circles(const copied_t& copied) const;
     void drop_unsent();
     void forget(uint32_t turn);
     void receive(const arrival_t& arrival);
@@ -131,7 +124,6 @@ private:
     uint32_t turn_ = 0;              // the highest that is known
     uint32_t unseen_ = 0;            // that of the last that has gone, until the other end has seen it
     copied_t::id_t last_;            // that has come or gone
-    std::deque<passed_t> passed_;    // the same, and those before it
     bool is_replaced_ = false;       // at the other end, by files or another viewer
     std::optional<copied_t::id_t> brought_;
     copied_t::id_t others_; // that another viewer has brought last

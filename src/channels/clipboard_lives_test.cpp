@@ -275,21 +275,5 @@ TEST_F(clipboard_lives, end_with_one_text_in_a_session_in_a_session) {
     live();
 }
 
-// Three computers see each other, and the copies of two users go from one to the next for ever.
-TEST_F(clipboard_lives, end_where_two_texts_run_in_a_circle) {
-    connect(0, 1);
-    std::this_thread::sleep_for(milliseconds(20));
-    for (int round = 0; round < 6; ++round) {
-        for (const char* const text : {"the longer one", "the short"}) { // the third computer brings it
-            computers[0].set(copied_t(copied_t::text, blob_t(bytes_of(text)), "carl"), nullptr);
-            const auto end = steady_clock::now() + milliseconds(200);
-            while (computers[1].text() != text && steady_clock::now() < end)
-                std::this_thread::sleep_for(milliseconds(1));
-        }
-    }
-    EXPECT_TRUE(eventually([&] { return computers[0].text() == "the longer one"; }));
-    EXPECT_EQ(computers[1].text(), "the longer one");
-}
-
 } // namespace
 } // namespace app

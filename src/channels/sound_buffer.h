@@ -23,7 +23,8 @@ struct sound_sample_t {
 //
 // As much waits as the line has needed in the last seconds, 200 ms at most. A little more or less, as no two
 // clocks agree, is made up for by playing up to 0.5 % faster or slower, which nobody hears; a large surplus
-// is cut out at once. Where something comes late all the same, the last moment is played again.
+// is cut out at once. Where something comes late all the same, the last moment is played again. Only a short
+// sound that has ended before the loudspeaker is awake waits as a whole.
 class sound_buffer_t {
 public:
     explicit sound_buffer_t(uint32_t samples_per_second = 48000);

@@ -24,6 +24,9 @@ private:
     void set_active(bool on) override;
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
+    bool can_choose(permission_id_t permission) const override {
+        return permission != permission_id_t::audio || !mode_.is_fixed();
+    }
     bool is_for_recordings() const override { return true; }
     bool is_wanted() const { return can_play() && mode_.get() != 0; }
 

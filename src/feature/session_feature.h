@@ -140,7 +140,8 @@ public:
 
     // The viewer's: whether he wants to have a right, where he has chosen that before. On any thread.
     virtual std::optional<bool> choice(permission_id_t /*permission*/) const { return {}; }
-    virtual void choose(permission_id_t /*permission*/, bool /*on*/) {} // he has just switched it
+    virtual void choose(permission_id_t /*permission*/, bool /*on*/) {}            // he has just switched it
+    virtual bool can_choose(permission_id_t /*permission*/) const { return true; } // no setting decides it
     // Whether it has anything to do where he sees a recording, and nobody is at the other end.
     virtual bool is_for_recordings() const { return false; }
 

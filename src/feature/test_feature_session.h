@@ -54,6 +54,7 @@ public:
     }
     rect_t seen_monitor() const override { return monitor; }
     void note_activity() override { ++activities; }
+    void show_notice(const session_notice_t& /*notice*/) override { ++notices; }
     void update_windows() override { ++updates; }
     test_desktop_t& desktop() { return desktop_; }
     strand_t& strand() override { return strand_; }
@@ -67,7 +68,7 @@ public:
     callable_t<void(const peer::record_t& record, uint8_t key)> on_send = [](const peer::record_t&, uint8_t) {
     };
     callable_t<void(const packet_t& record)> on_tell_service = [](const packet_t&) {};
-    std::atomic<uint32_t> updates = 0, activities = 0;
+    std::atomic<uint32_t> updates = 0, activities = 0, notices = 0;
     config_store_t settings;
     worker_pool_t pool{2};
 

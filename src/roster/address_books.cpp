@@ -176,6 +176,7 @@ void address_books_t::take_current(uint64_t book) {
     watch_.reset();
     watched_.clear();
     entries_.clear();
+    answered_.reset();
     total_ = 0;
     tags_.clear();
     tag_tree_ = {};

@@ -105,7 +105,9 @@ void book_service_t::finish(uint32_t id, result_t result, const ref_ptr<packet_t
     const question_t question = std::move(*found);
     sent_.erase(found);
     answer(question, result, response);
-    if (result.is_success() && question.request->is_change())
+    // A late or lost answer doesn't undo the change. Whoever asks now gets his answer behind it.
+    const bool may_be_made = result.is_success() || result == result_timeout;
+    if (may_be_made && question.request->is_change())
         tell(question.request->changed_books(), question.window);
 }
 

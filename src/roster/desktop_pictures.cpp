@@ -1,18 +1,10 @@
 #include "roster/desktop_pictures.h"
 
-#include <fcntl.h>
-#include <sys/stat.h>
-
-#include <algorithm>
-#include <utility>
-#include <vector>
-
 #include "base/bytes/encodings.h"
 #include "base/crypto/digest.h"
 #include "base/files/directories.h"
 #include "base/files/file.h"
 #include "base/files/file_system.h"
-#include "base/files/paths.h"
 #include "base/text/format.h"
 #include "desktop/picture.h"
 #include "desktop/wallpaper.h"
@@ -37,8 +29,7 @@ using kind_t = peer::desktop_picture_t::kind_t;
 namespace {
 
 constexpr uint32_t max_bytes = 1 << 20;
-constexpr int32_t max_side = 511;   // that anybody may ask for
-constexpr size_t most_files = 2000; // who helps others calls many more over the years
+constexpr int32_t max_side = 511; // that anybody may ask for
 
 string_t file_named(char_view_t name) {
     return user_config_path("thumbnails", name + string_t(".png"));
@@ -51,20 +42,6 @@ string_t file_for(char_view_t address) {
 
 string_t file_for(uint32_t id) {
     return file_named(string_format("%u", id));
-}
-
-// The last sessions' stay. Any other one comes again with its computer.
-void remove_oldest() {
-    const string_t folder = user_config_path("thumbnails");
-    std::vector<std::pair<int64_t, string_t>> files; // with their times
-    for (const string_t& name : dir_list(folder)) {
-        const string_t path = path_join(folder, name);
-        if (name.ends_with(".png"))
-            files.emplace_back(file_mtime_us(path), path);
-    }
-    std::sort(files.rbegin(), files.rend()); // the newest first
-    for (size_t i = most_files; i < files.size(); ++i)
-        (void)file_remove(files[i].second);
 }
 
 } // namespace
@@ -99,10 +76,8 @@ void desktop_pictures_t::set_active(bool on) {
         peer::desktop_picture_t question;
         question.width = static_cast<uint32_t>(size.width);
         question.height = static_cast<uint32_t>(size.height);
-        if (path_exists(known)) {
+        if (path_exists(known))
             question.digest = file_digest(known, hash_algorithm_t::sha256);
-            utimensat(AT_FDCWD, known.c_str(), nullptr, 0); // now: see remove_oldest()
-        }
         session_.send(question);
     });
 }
@@ -150,8 +125,7 @@ void desktop_pictures_t::keep(const blob_t& picture) const {
     const bool is_whole = file.is_open() && file.write(picture) == picture.size();
     file.close();
     if (!is_whole || rename(fresh.c_str(), path.c_str()) != 0)
-        return log_write_l4(log_, "%S can't be written", path);
-    remove_oldest();
+        log_write_l4(log_, "%S can't be written", path);
 }
 
 // The one that is there, or else that of the ID, if the relay vouches for it.

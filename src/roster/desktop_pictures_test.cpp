@@ -2,11 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
-#include <filesystem>
-
 #include "base/files/directories.h"
-#include "base/files/file_system.h"
 #include "base/files/test_support.h"
 #include "desktop/picture.h"
 #include "feature/test_feature_session.h"
@@ -56,19 +52,6 @@ TEST(desktop_pictures, come_when_they_are_asked_for) {
     EXPECT_TRUE(asks(3));
     EXPECT_EQ(kept(), text_of(first));
     EXPECT_TRUE(is_kept(send({210, 150}, 4)));
-
-    // After thousands of computers, the oldest go.
-    for (int id = 1000; id < 3100; ++id)
-        write_file(folder / ("thumbnails/" + std::to_string(id) + ".png").c_str(), "");
-    const string_t oldest = folder / "thumbnails/1500.png";
-    const auto now = std::filesystem::file_time_type::clock::now();
-    std::filesystem::last_write_time(oldest.c_str(), now - std::chrono::hours(1));
-    feature.set_active(false);
-    feature.set_active(true);
-    EXPECT_TRUE(asks(4));
-    EXPECT_TRUE(is_kept(send({210, 150}, 5)));
-    EXPECT_TRUE(eventually([&] { return !path_exists(oldest); }));
-    EXPECT_TRUE(path_exists(folder / "thumbnails/3099.png"));
 }
 
 } // namespace

@@ -289,21 +289,34 @@ bool permission_profiles_t::has_previous_session(uint32_t peer_id) const {
 }
 
 permission_profile_t permission_profiles_t::previous_session_profile(uint32_t peer_id) const {
-    permission_profile_t profile = remembered(peer_id).value_or(permission_profile_t());
+    const auto last = remembered(peer_id);
+    permission_profile_t profile = last.value_or(permission_profile_t());
     profile.can_switch_profile = store_->read_bool(can_switch_profile).value_or(true)
                                      ? permission_value_t::on
                                      : permission_value_t::off;
     profile.name = profile_previous_session;
     profile.enabled = permission_value_t::on;
-    // Whoever had it before: the user here can't give it to a new caller any more, neither alone nor with
-    // another profile.
-    for (const permission_profile_t& usual : read_all(profile_filter_t::enabled)) {
-        if (usual.name != profile_default || usual.can_switch_profile != permission_value_t::off)
-            continue;
-        for (const permission_id_t permission : all_permissions) {
-            if (!usual.has(permission) && !usual.is_changeable(permission))
-                profile.values[permission] = profile.changeable[permission] = permission_value_t::off;
-        }
+    if (!last)
+        return profile;
+    // By the rules of this moment: whoever had it before, he gets nothing that the user here can't give to a
+    // new caller, with any profile that can be chosen for him. And what can be changed there can be here.
+    std::vector<permission_profile_t> choices = read_all(profile_filter_t::enabled);
+    const bool can_choose = std::ranges::any_of(choices, [](const permission_profile_t& choice) {
+        return choice.name == profile_default && choice.can_switch();
+    });
+    std::erase_if(choices, [can_choose](const permission_profile_t& choice) {
+        const bool is_shown = choice.show_in_accept_window == permission_value_t::on;
+        return choice.name != profile_default && !(can_choose && is_shown);
+    });
+    for (const permission_id_t id : all_permissions) {
+        const bool is_changeable = std::ranges::any_of(
+            choices, [id](const permission_profile_t& choice) { return choice.is_changeable(id); });
+        const bool is_given = std::ranges::any_of(choices, [id](const permission_profile_t& choice) {
+            return choice.values[id] == permission_value_t::on;
+        });
+        profile.changeable[id] = is_changeable ? permission_value_t::on : permission_value_t::off;
+        if (!is_changeable && !is_given)
+            profile.values[id] = permission_value_t::off;
     }
     return profile;
 }

@@ -246,7 +246,10 @@ TEST_F(permission_profiles, can_drop_a_password_that_came_with_the_program) {
 
 // An administrator has forbidden it since then.
 TEST_F(permission_profiles, give_nobody_back_what_is_forbidden_now) {
-    for (const char* const one_profile : {"@can_switch_profile=0\n", "@_default.can_switch_profile=0\n"}) {
+    for (const char* const one_profile : {"@can_switch_profile=0\n",
+                                          "@_default.can_switch_profile=0\n",
+                                          "@_full_access.enabled=0\n@_screen_sharing.enabled=0\n"
+                                          "@_unattended_access.show_in_accept_window=0\n"}) {
         SCOPED_TRACE(one_profile);
         config_store_t store;
         store.add_text_layer(
@@ -473,6 +476,8 @@ TEST_F(permission_profiles, remember_what_a_peer_was_granted) {
         return permission_granted_list(profile.values).count();
     };
     EXPECT_EQ(granted(4000000000), 2u);
+    EXPECT_TRUE(profiles.previous_session_profile(4000000000).is_changeable(permission_id_t::input))
+        << "as it was not, then";
     EXPECT_EQ(granted(5), 0u); // its text is cut
     EXPECT_EQ(granted(6), 0u);
     EXPECT_EQ(profiles.previous_session_count(), 2u);

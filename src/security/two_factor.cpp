@@ -92,13 +92,12 @@ void two_factor_key_migrate(config_store_t& store) {
     if (shown.size() == key_size)
         (void)two_factor_key_store(store, shown);
 
-    // system.conf has come from another computer, or out of a copy, without the secrets: no code would fit.
-    const auto key = store.read(key_setting);
-    if (key && key->layer == layer_id_t::system && key->text == secret_mark)
-        store.write(layer_id_t::system, key_setting, "");
-    // It may also be new, or older than the key. Users' windows read only there that there is one.
-    if (key && key->layer == layer_id_t::service && !key->text.is_empty())
-        store.write(layer_id_t::system, key_setting, secret_mark);
+    // Users' windows read only in system.conf whether there is a key. That file may be new, or older than the
+    // key; or it has come from another computer, or out of a copy, without the secrets: no code would fit.
+    const string_t told = store.read_text(key_setting, layer_id_t::system);
+    const bool has_key = !store.read_text(key_setting, layer_id_t::service).is_empty();
+    if (has_key ? told.is_empty() : told == secret_mark)
+        store.write(layer_id_t::system, key_setting, has_key ? secret_mark : char_view_t());
 
     const string_t old = store.read_text(old_key_setting);
     if (old.is_empty())

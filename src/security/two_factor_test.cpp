@@ -127,6 +127,17 @@ TEST_F(two_factor, takes_and_hides_the_key_that_a_script_has_written) {
     EXPECT_EQ(installation_.read("system.conf").find(blob_to_hex(key).c_str()), std::string::npos);
 }
 
+TEST_F(two_factor, leaves_the_key_of_a_script_alone_while_the_feature_is_off) {
+    ASSERT_TRUE(two_factor_key_store(store_, two_factor_key_generate()));
+    const blob_t key = two_factor_key_generate();
+    store_.write(layer_id_t::system, key_setting, blob_to_hex(key));
+    for (const char* const is_on : {"false", "true"}) {
+        store_.write(layer_id_t::system, "kl.features.two_factor_auth", is_on);
+        two_factor_key_migrate(store_);
+    }
+    EXPECT_EQ(two_factor_key_load(store_), key);
+}
+
 TEST_F(two_factor, takes_over_the_key_of_older_versions) {
     constexpr char old_setting[] = "kl.vorlix.two_factor_auth_key";
     const blob_t key = two_factor_key_generate();

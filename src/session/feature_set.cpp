@@ -31,6 +31,11 @@ std::optional<bool> feature_set_t::choice(permission_id_t permission) const {
     return {};
 }
 
+bool feature_set_t::can_choose(permission_id_t permission) const {
+    return std::ranges::all_of(entries_,
+                               [&](const auto& entry) { return entry->feature->can_choose(permission); });
+}
+
 void feature_set_t::add_handlers(session_channel_t& peer, packet_sender_t& service) {
     for (const auto& entry : entries_) {
         for (record_handler_t& handler : entry->feature->peer_handlers()) {

@@ -35,6 +35,7 @@ public:
     }
     bool supports(permission_id_t permission) const;
     std::optional<bool> choice(permission_id_t permission) const;
+    bool can_choose(permission_id_t permission) const;
 
     void add_handlers(session_channel_t& peer, packet_sender_t& service); // of each link
     void set_stage(stage_t stage, result_t reason = result_success);

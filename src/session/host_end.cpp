@@ -609,6 +609,8 @@ void host_end_t::take_over(const peer::request_t& request, uint32_t user_id) {
         profile.profile = *granted;
     else if (rights.admitted()) // by a password, and he had the sides switched before a backend said more
         profile.profile = *rights.admitted();
+    else if (visitor_.is_scam)
+        profile = {.kind = profile_choice_t::kind_t::named, .name = profile_scam_protection};
     else
         profile = profile_choice_default(process_.settings());
     admit({.way = connection_trace_kind::user_switch, .profile = std::move(profile)});

@@ -178,6 +178,19 @@ TEST(recorder, goes_with_the_viewers_right) {
     });
 }
 
+// The user there would allow what nobody can do.
+TEST(recorder, gives_no_right_where_it_is_switched_off) {
+    run_in_fiber([] {
+        test_service_t alice, bob("kl.features.sess_record=false");
+        bob.feature_makers.push_back(recorder);
+        const auto frontend = alice.call(bob);
+        const auto backend = bob.next_process();
+        const auto visitor = backend->receive<local::visitor_t>();
+        ASSERT_TRUE(visitor);
+        EXPECT_FALSE(visitor->service_rights >> static_cast<uint32_t>(permission_id_t::record_session) & 1);
+    });
+}
+
 // Both ends may record. The host's needs no right, and lives longer than a backend.
 TEST(recorder, goes_on_with_a_new_backend) {
     run_in_fiber([] {

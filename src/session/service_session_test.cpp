@@ -737,12 +737,17 @@ TEST(service_session, gives_who_comes_back_no_more_than_the_password_does) {
 // Her window has covered the screen until something follows.
 TEST(service_session, tells_when_the_sides_can_not_be_switched) {
     run_in_fiber([] {
-        test_service_t alice("kl.features.accept=false\n"), bob;
-        accepted_session_t session(alice, bob, {permission_id_t::input});
-        session.frontend->send(local::notice_t(kind_t::switch_sides));
-        const auto told = session.frontend->receive<local::notice_t>();
-        ASSERT_TRUE(told);
-        EXPECT_EQ(told->kind, notice_kind_t::switch_sides);
+        for (const char* const rule : {"kl.features.accept=false",
+                                       "kl.security.login_enabled=false",
+                                       "kl.security.acl_enabled=true"}) {
+            SCOPED_TRACE(rule);
+            test_service_t alice(rule), bob;
+            accepted_session_t session(alice, bob, {permission_id_t::input});
+            session.frontend->send(local::notice_t(kind_t::switch_sides));
+            const auto told = session.frontend->receive<local::notice_t>();
+            ASSERT_TRUE(told);
+            EXPECT_EQ(told->kind, notice_kind_t::switch_sides);
+        }
     });
 }
 
@@ -963,6 +968,26 @@ TEST(service_session, knows_whom_the_relay_vouches_for) {
         EXPECT_EQ(receive_forward(*frontend), "!picture");
         backend->send(local::end_t(tramix_user_close));
         EXPECT_EQ(frontend->result(), "tramix_user_close");
+    });
+}
+
+// She has called him, and he would have her switch the sides.
+TEST(service_session, grants_nothing_by_a_switch_to_whom_the_relay_warns_of) {
+    const scratch_dir_t folder;
+    vorlix::relay_process_t relay(folder / "relay");
+    relay.command("sessions scam");
+    run_in_fiber([&] {
+        test_service_t alice(relay.settings()), bob(relay.settings());
+        ASSERT_TRUE(vorlix::comes_online(alice.node()) && vorlix::comes_online(bob.node()));
+        const auto frontend = alice.call(vorlix::id_of(bob.node()));
+        const auto backend = bob.next_process();
+        accept(*backend);
+        ASSERT_TRUE(begin(*frontend, *backend));
+        frontend->send(local::notice_t(kind_t::switch_sides));
+        const auto bobs_window = bob.next_process(), alices_backend = alice.next_process();
+        const auto admission = begin(*bobs_window, *alices_backend);
+        ASSERT_TRUE(admission);
+        EXPECT_EQ(admission->profile.name, profile_scam_protection);
     });
 }
 

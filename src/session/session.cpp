@@ -257,7 +257,7 @@ void session_t::close_link(result_t reason) {
     old->line ? old->line->stop() : player_->stop(); // when that returns, no handler runs
     port_.post([this, reason] {
         features_->set_stage(session_feature_t::stage_t::ended, reason);
-        stop_features(); // the screen's samples take up to 440 MB, and the window may stay for days
+        stop_features(); // the screen's samples take hundreds of MB, and the window may stay for days
     });
 }
 
@@ -489,11 +489,12 @@ void session_t::on_notice(const local::notice_t& notice) {
         // With other systems, the user there may only be asked for more rights.
         const elevation_t* const elevation = find<elevation_t>();
         const bool is_there = waits_for_user && elevation && elevation->can();
-        if (auto* const chat = find<chat_t>(); chat && !is_there)
-            chat->pause();
-        if (!is_there) // its monitors are light until the next process there says otherwise
+        if (!is_there) { // its monitors are light until the next process there says otherwise
             change_permission(permission_id_t::privacy_feature,
                               [](peer::feature_state_t& state) { state.set_enabled(false); });
+            if (auto* const chat = find<chat_t>()) // only now: the change may have activated it
+                chat->pause();
+        }
         return show_notice(is_there         ? waits_for_consent
                            : waits_for_user ? waits_for_next_user
                                             : display_restarts);

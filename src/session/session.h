@@ -89,6 +89,7 @@ public:
     peer::feature_state_t permission_state(permission_id_t permission) const override;
     bool is_for(peer::session_channel_bit_t channel) const override;
     void request_permission(permission_id_t permission, bool on); // which that shows when it is so
+    bool can_choose(permission_id_t permission) const { return features_->can_choose(permission); }
     bool can_switch_sides() const;
     void switch_sides(); // then this computer is seen
 

@@ -227,11 +227,14 @@ TEST_F(viewer_who_writes, keeps_his_words_while_nobody_is_there) {
     host->let_in(peer::own_version_record(), {permission_id_t::input});
     ASSERT_TRUE(window.hears("state 4"));
     EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
-    host->tell(peer::notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
-    ASSERT_TRUE(window.hears("notice kl.dlg.wait_for_accept.title"));
-    EXPECT_FALSE(ask(&chat_t::can_send));
-    host->tell(peer::notice_kind_t::display_is_back);
-    ASSERT_TRUE(host->hears("notice 4 /")); // go on
+    for (const char* const gone : {"the first user", "the next one, before his process has said a word"}) {
+        host->tell(peer::notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
+        ASSERT_TRUE(window.hears("notice kl.dlg.wait_for_accept.title"));
+        EXPECT_FALSE(ask(&chat_t::can_send)) << gone;
+        host->tell(peer::notice_kind_t::display_is_back);
+        ASSERT_TRUE(host->hears("notice 4 /")); // go on
+        ASSERT_TRUE(window.hears("state 8"));
+    }
     host->set_permission(permission_id_t::input, true);
     EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
 }

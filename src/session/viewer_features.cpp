@@ -55,6 +55,9 @@ public:
         if (permission == permission_id_t::lock_desk)
             lock_.set(on);
     }
+    bool can_choose(permission_id_t permission) const override {
+        return permission != permission_id_t::lock_desk || !(always_.get() || lock_.is_fixed());
+    }
 
 private:
     peer_setting_t<bool> lock_;

@@ -127,6 +127,7 @@ private:
     std::deque<uint64_t> waiting_; // for the line, in their order
     size_t unwritten_ = 0;
     bool has_no_files_ = false; // for a new connection, until the next second
+    bool owes_ports_ = false;   // to the window: one may soon be free
     uint32_t unread_answers_ = 0;
     const std::shared_ptr<bool> attempts_ = std::make_shared<bool>(); // which each of them holds
     fiber::timer_t second_;
@@ -225,7 +226,12 @@ void port_forwarding_t::start() {
     log_write_l6(log_, "%u ports there: %S", config_.backward.count(), to_text(config_.backward));
     for (const tunnel_config_t::entry_t& entry : config_.forward)
         listen(listeners_.emplace_back(listener_t{entry.port, entry.target, {}}));
-    tell_ports();
+    // Where the viewer changes his rules, another window of his may hold a port for the old ones: it hears of
+    // the new ones a moment later.
+    owes_ports_ = std::ranges::any_of(
+        listeners_, [this](const listener_t& one) { return !one.socket && !is_shared(one); });
+    if (!owes_ports_)
+        tell_ports();
     second_.start(1000);
 }
 
@@ -301,7 +307,7 @@ void port_forwarding_t::on_second() {
     }
     for (const uint64_t number : numbers)
         settle(number);
-    bool has_changed = false;
+    bool has_changed = std::exchange(owes_ports_, false);
     for (listener_t& listener : listeners_) {
         if (!listener.socket) { // the session before this one may just have ended
             listen(listener);

@@ -65,12 +65,19 @@ string_t file_name(const string_t& wanted) {
     return utf8_cut(name, longest_name);
 }
 
+bool records_anything(service_line_t& line) {
+    return line.process().settings().read_bool("kl.features.sess_record").value_or(true);
+}
+
+// The viewer's service gives none: it has to be allowed by the host.
+std::vector<permission_id_t> rights_by(service_line_t& line) {
+    const bool is_offered = line.side() == session_side_t::host && records_anything(line);
+    return is_offered ? std::vector{permission_id_t::record_session} : std::vector<permission_id_t>();
+}
+
 class recorder_t final : public service_feature_t {
 public:
-    explicit recorder_t(service_line_t& line)
-        : service_feature_t(line.side() == session_side_t::host ? std::vector{permission_id_t::record_session}
-                                                                : std::vector<permission_id_t>()),
-          line_(line) {}
+    explicit recorder_t(service_line_t& line) : service_feature_t(rights_by(line)), line_(line) {}
 
 private:
     FIBER_NOTICE(end_msg_t); // all is written, or it has failed
@@ -172,8 +179,7 @@ void recorder_t::on_rights_changed() {
 }
 
 void recorder_t::begin() {
-    if (!is_wanted_ || state_ != state_t::off || !may_record() ||
-        !line_.process().settings().read_bool("kl.features.sess_record").value_or(true))
+    if (!is_wanted_ || state_ != state_t::off || !may_record() || !records_anything(line_))
         return;
     state_ = is_stream_new_ ? state_t::records : state_t::waits_for_reset;
     if (state_ == state_t::waits_for_reset)

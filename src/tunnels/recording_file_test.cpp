@@ -8,15 +8,19 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 #include "base/bytes/encodings.h"
 #include "base/files/test_support.h"
 #include "base/system/clocks.h"
+#include "base/threads/test_support.h"
 #include "tunnels/recording_queue.h"
 #include "tunnels/recording_reader.h"
 
 namespace {
 std::atomic<bool> is_disk_busy = false;
 std::atomic<int> syncs = 0;
+std::atomic<int> sync_error = 0;
 } // namespace
 
 // In place of the C library's.
@@ -24,6 +28,10 @@ extern "C" int fdatasync(int file) {
     for (int i = 0; i < 500 && is_disk_busy; ++i)
         app::sleep_ms(10);
     ++syncs;
+    if (sync_error) {
+        errno = sync_error;
+        return -1;
+    }
     return static_cast<int>(syscall(SYS_fdatasync, file));
 }
 
@@ -129,6 +137,19 @@ TEST_F(recordings, are_whole_after_a_crash) {
     EXPECT_EQ(content(path), "100 ms: 100/1000");
 }
 
+// As where a memory stick was too small: nobody shall wait for the rest before a still picture.
+TEST_F(recordings, end_where_a_copy_was_cut_short) {
+    recording_writer_t writer;
+    ASSERT_TRUE(writer.open(folder.path(), "a", header()));
+    ASSERT_TRUE(writer.write(recorded({.time_ms = 100, .size = 1000}, 1000)));
+    ASSERT_TRUE(writer.write(recorded({.time_ms = 2500, .size = 300000}, 300000)));
+    writer.finish();
+    const string_t path = folder / "a 0.kelvane";
+    EXPECT_EQ(content(path), "2500 ms: 100/1000 2500/300000");
+    std::filesystem::resize_file(path.c_str(), 100000);
+    EXPECT_EQ(content(path), "100 ms: 100/1000");
+}
+
 TEST_F(recordings, are_written_while_the_disk_is_busy) {
     is_disk_busy = true;
     const int before = syncs;
@@ -139,6 +160,15 @@ TEST_F(recordings, are_written_while_the_disk_is_busy) {
     EXPECT_EQ(content(folder / "a 0.kelvane"), "3 ms: 1/5 2/5 3/5");
     EXPECT_EQ(syncs, before);
     is_disk_busy = false;
+}
+
+// A network's takes all that is written, and tells only later that it had no room for it.
+TEST_F(recordings, end_when_the_disk_has_lost_a_part) {
+    recording_writer_t writer;
+    ASSERT_TRUE(writer.open(folder.path(), "a", header()));
+    sync_error = ENOSPC;
+    EXPECT_TRUE(eventually([&] { return !writer.write(recorded({.time_ms = 1, .size = 5}, 5)); }));
+    sync_error = 0;
 }
 
 // Lengths in a file are a stranger's word.

@@ -32,7 +32,9 @@ result_t recording_reader_t::open(const string_t& path) {
         return result;
     }
     start_ = position_;
-    if (header_.duration_ms == 0) { // its computer has crashed meanwhile
+    const bool is_cut = header_.bytes > size_; // as a copy for which there was no room
+    if (header_.duration_ms == 0 || is_cut) {  // or its computer has crashed meanwhile
+        header_.duration_ms = 0;
         while (const auto head = next_head()) {
             header_.duration_ms = std::max(header_.duration_ms, head->time_ms);
             skip(head->size);

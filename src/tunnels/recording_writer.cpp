@@ -54,6 +54,11 @@ int open_new(std::span<char> path, size_t length) {
     return file;
 }
 
+// Whether a disk has lost what it had taken. Some file systems only have nothing to wait for, and say so.
+bool is_loss(int error) {
+    return error == EIO || error == ENOSPC || error == EDQUOT;
+}
+
 string_t path_of(const fd_handle_t& file) {
     std::error_code error;
     return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.fd()), error).string();
@@ -92,6 +97,10 @@ bool recording_writer_t::open(const string_t& folder, const string_t& name, reco
 }
 
 bool recording_writer_t::write(std::span<const uint8_t> records) {
+    if (const int lost = sync_->error) {
+        log_write_l4(log_, "the disk has lost a part: %s", std::strerror(lost));
+        return false;
+    }
     const size_t written = write_fully(file_.fd(), records);
     const int error = errno;
     auto rest = records.first(written);
@@ -114,16 +123,17 @@ bool recording_writer_t::write(std::span<const uint8_t> records) {
 
 // A busy disk takes seconds for it. What is written meanwhile outlives this process; what waited would not.
 void recording_writer_t::sync() {
-    if (is_syncing_->exchange(true))
+    if (sync_->is_running.exchange(true))
         return;
     last_sync_ms_ = monotonic_ms();
     const auto file = std::make_shared<fd_handle_t>(fcntl(file_.fd(), F_DUPFD_CLOEXEC, 0));
-    const bool has_thread = disk_thread_t::run([file, is_syncing = is_syncing_] {
-        fdatasync(file->fd());
-        *is_syncing = false;
+    const bool has_thread = disk_thread_t::run([file, state = sync_] {
+        if (fdatasync(file->fd()) != 0 && is_loss(errno))
+            state->error = errno;
+        state->is_running = false;
     });
     if (!has_thread)
-        *is_syncing_ = false;
+        sync_->is_running = false;
 }
 
 void recording_writer_t::finish(uint64_t flags) {
@@ -137,7 +147,8 @@ void recording_writer_t::finish(uint64_t flags) {
     if (pwrite(file_.fd(), last.unread().data(), last.size(), 0) != static_cast<ssize_t>(last.size()))
         log_write_l4(log_, "the header isn't complete: %s", std::strerror(errno));
     log_write_l6(log_, "%llu ms", header_.duration_ms);
-    fdatasync(file_.fd());
+    if (fdatasync(file_.fd()) != 0 && is_loss(errno))
+        log_write_l4(log_, "the disk has lost a part: %s", std::strerror(errno));
     file_.close();
 }
 

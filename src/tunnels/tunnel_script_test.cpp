@@ -195,6 +195,21 @@ TEST_F(tunnel_script, begins_when_the_ports_listen_and_ends_with_the_tunnels) {
     EXPECT_TRUE(eventually([&] { return !second.is_alive(); }));
 }
 
+TEST(viewer_tunnels, tell_of_each_port_that_is_taken) {
+    test_feature_session_t session(session_side_t::viewer);
+    viewer_tunnels_t tunnels(session);
+    const auto tell = [&](const array_t<uint16_t>& taken) {
+        const auto ports = make_ref<local::tunnel_ports_t>();
+        ports->taken = taken;
+        for (const record_handler_t& handler : static_cast<session_feature_t&>(tunnels).service_handlers())
+            handler.call(ports);
+        return session.notices.load();
+    };
+    EXPECT_EQ(tell({5432, 8080}), 1u);
+    EXPECT_EQ(tell({5432}), 1u) << "the other one works now";
+    EXPECT_EQ(tell({5432, 8443}), 2u);
+}
+
 TEST(viewer_vpn, begins_anew_with_each_call) {
     test_feature_session_t session(session_side_t::viewer);
     session.channel_mask = 200; // for nothing but that

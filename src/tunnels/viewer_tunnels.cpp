@@ -1,5 +1,6 @@
 #include "tunnels/viewer_tunnels.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace app {
@@ -81,7 +82,8 @@ void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
     bool is_new = false;
     {
         const std::lock_guard guard(mutex_);
-        is_new = !ports->taken.is_empty() && (!ports_ || ports_->taken != ports->taken);
+        is_new = std::ranges::any_of(
+            ports->taken, [this](uint16_t port) { return !ports_ || !ports_->taken.contains(port); });
         ports_ = ports;
     }
     // What would answer at a port that is taken is another program. Beside one that is shared, the other

@@ -36,11 +36,15 @@ constexpr uint32_t first_multicast = 0xE0000000; // the broadcast address lies a
 
 class vpn_t final : public service_feature_t {
 public:
-    vpn_t(service_line_t& line, bool is_possible)
+    using all_t = std::vector<const vpn_t*>; // of one service
+    vpn_t(service_line_t& line, bool is_possible, std::shared_ptr<all_t> all)
         : service_feature_t(is_possible && line.side() == session_side_t::host
                                 ? std::vector{permission_id_t::vpn}
                                 : std::vector<permission_id_t>()),
-          line_(line), is_possible_(is_possible) {}
+          line_(line), is_possible_(is_possible), all_(std::move(all)) {
+        all_->push_back(this);
+    }
+    ~vpn_t() override { std::erase(*all_, this); }
 
 private:
     enum class state_t : uint8_t { off, resting, asking, agreed, running };
@@ -81,11 +85,12 @@ private:
     log_source_t log_{"vpn"};
     service_line_t& line_;
     const bool is_possible_;
+    const std::shared_ptr<all_t> all_;
 
     state_t state_ = state_t::off;
     bool is_wanted_ = false; // by the viewer: it comes back with the right
     peer::vpn_config_t config_;
-    ipv4_t candidate_; // the host's; the viewer's is the next one
+    ipv4_t candidate_; // the host's; the viewer's is the next one. None while it is off
     uint32_t proposals_ = 0;
     uint32_t unread_words_ = 0;
 
@@ -152,7 +157,6 @@ void vpn_t::begin() {
 
 void vpn_t::ask() {
     state_ = state_t::asking;
-    candidate_ = {};
     peer::vpn_address_t addresses;
     addresses.config = config_;
     line_.tell_peer(addresses);
@@ -243,6 +247,10 @@ void vpn_t::connect() {
 vpn_addresses_t vpn_t::free_addresses() const {
     std::vector<vorlix::network_t> used = networks_in_use();
     used.push_back({line_.remote().address.ipv4(), ipv4_t(UINT32_MAX)}); // this session's own line
+    for (const vpn_t* const other : *all_) { // it may have agreed to its own, and have no interface yet
+        if (other != this)
+            used.push_back({other->candidate_, ipv4_t(UINT32_MAX)});
+    }
     return {std::move(used), ipv4_t(config_.netmask)};
 }
 
@@ -302,6 +310,7 @@ void vpn_t::stop() {
         rest_.start(rest_ms);
     }
     state_ = state_t::off;
+    candidate_ = {};
     owed_credits_ = 0;
     device_.close();
 }
@@ -429,8 +438,10 @@ bool vpn_is_possible(service_process_t& process) {
            process.settings().is_on("kl.features.vpn");
 }
 
-std::unique_ptr<service_feature_t> vpn(service_line_t& line) {
-    return std::make_unique<vpn_t>(line, vpn_is_possible(line.process()));
+service_feature_maker_t vpn() {
+    return [all = std::make_shared<vpn_t::all_t>()](service_line_t& line) {
+        return std::make_unique<vpn_t>(line, vpn_is_possible(line.process()), all);
+    };
 }
 
 } // namespace app

@@ -4,9 +4,9 @@
 
 namespace app {
 
-// For a session's service: both computers get an interface, and each reaches the other's address there. The
-// viewer starts it. vpn_records.h shows the conversation.
-std::unique_ptr<service_feature_t> vpn(service_line_t& line);
+// For all sessions of a service: both computers get an interface, and each reaches the other's address there.
+// The viewer starts it. vpn_records.h shows the conversation.
+service_feature_maker_t vpn();
 bool vpn_is_possible(service_process_t& process); // on this computer
 
 } // namespace app

@@ -16,7 +16,8 @@ fs_error_t file_read_text(const string_t& path, string_t& text);
 // The call gets what the file holds now, "" where there was none, and no other update runs until its result
 // is saved. It comes again where a script or an editor, which take no lock, have changed the file before
 // that. Readers need no lock. They, and whoever comes after a crash or on a full disk, find either the whole
-// old text or the whole new one. The same text again costs no write.
+// old text or the whole new one, unless the file is mounted by itself, as in a container. The same text again
+// costs no write.
 //
 // The file gets this mode, whichever it had, and keeps its owner. A link stays, and the file behind it
 // changes. The lock is a file beside it, which only the owner can open: whoever may merely read the text must

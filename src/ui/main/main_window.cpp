@@ -289,7 +289,7 @@ void main_window_t::close_page(main_page_kind_t kind) {
 }
 
 bool main_window_t::has_dialog() {
-    return first_page_.dialogs().has_dialog() ||
+    return first_page_.has_dialog() ||
            std::ranges::any_of(pages_, [](const auto& entry) { return entry.second->has_dialog(); });
 }
 

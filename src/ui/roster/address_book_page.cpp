@@ -108,8 +108,10 @@ void address_book_page_t::add_waiting() {
 // What is there
 
 void address_book_page_t::on_news(uint32_t news) {
-    if (std::exchange(shown_book_, books_.current()) != shown_book_) // with all of its entries
+    if (std::exchange(shown_book_, books_.current()) != books_.current()) { // with all of its entries
+        entries_.leave_book();
         reset_filters();
+    }
     if (news & (address_books_t::books_news | address_books_t::current_news))
         show_book();
     if (news & (address_books_t::tags_news | address_books_t::current_news)) // another book may have none

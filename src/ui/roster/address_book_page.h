@@ -25,7 +25,7 @@ public:
     void show_section(uint32_t number) override;
     void on_shown() override;
     widget_t* toolbar() override { return &bar_; }
-    bool has_dialog() const override { return dialogs_.has_dialog(); }
+    bool has_dialog() const override { return dialogs_.has_dialog() || actions_.is_writing(); }
 
 private:
     using query_t = address_books_t::query_t;

@@ -257,6 +257,21 @@ TEST_F(address_book_page, leaves_a_name_that_somebody_else_has_changed) {
     });
 }
 
+// Else an update would take the window from him.
+TEST_F(address_book_page, has_a_form_while_a_name_is_written) {
+    fill(1);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto has_form = [&] { return ask([&] { return page->has_dialog(); }); };
+        desktop.click(row(1));
+        EXPECT_FALSE(has_form());
+        desktop.press("F2");
+        EXPECT_TRUE(eventually(has_form));
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !has_form(); }));
+    });
+}
+
 TEST_F(address_book_page, deselects_all_by_a_click_beside_them) {
     fill(3);
     open_page();
@@ -362,6 +377,21 @@ TEST_F(address_book_page, keeps_what_was_typed_beside_a_refused_one) {
     });
 }
 
+// It has no ID there, and the same computer stands beside it with one.
+TEST_F(address_book_page, moves_an_alias_away_from_its_id) {
+    fill(1);
+    relay.aliases["anna@kl"] = 100000001;
+    relay.add(book, {test_item("Berta", 0, "anna@kl")});
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Berta, anna@kl, Not Monitored", 3);
+        desktop.click("Move to Address Book...");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return is_in_last_book("Berta"); }));
+    });
+}
+
 TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
     fill(3);
     open_page();
@@ -446,6 +476,25 @@ TEST_F(address_book_page, offers_books_that_others_have_just_made) {
     });
 }
 
+// He has chosen the wrong one, and is back before the relay answers.
+TEST_F(address_book_page, calls_no_book_empty_that_is_still_to_come) {
+    fill(3);
+    relay.add_book("Yard");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        test_windows().thread.send([&] { relay.is_silent = true; });
+        desktop.click("Work");
+        desktop.click("Yard");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows(row(1)); }));
+        desktop.click("Yard");
+        desktop.click("Work");
+        EXPECT_TRUE(eventually([&] { return ask([&] { return computers().books.current(); }) == book; }));
+        sleep_ms(500); // it would say so by now
+        EXPECT_FALSE(desktop.shows("This address book has no entries yet."));
+    });
+}
+
 TEST_F(address_book_page, shows_the_tags_of_its_book) {
     fill(3);
     relay.add_book("Yard");
@@ -507,6 +556,24 @@ TEST_F(address_book_page, meets_what_was_marked) {
             });
             return tagged == wanted;
         })) << tagged;
+    });
+}
+
+// A relay may number the entries of each book for itself.
+TEST_F(address_book_page, selects_nothing_in_another_book) {
+    fill(3);
+    relay.add(relay.add_book("Yard"), {test_item("Zoe", 123456789)});
+    auto& books = relay.account.books;
+    books.last().items.first().item_id = books.first().items.first().item_id;
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1));
+        desktop.click("Work");
+        desktop.click("Yard");
+        desktop.wait_for("Zoe, 123456789, Offline");
+        desktop.press("Delete");
+        sleep_ms(500); // it would have gone by now
+        EXPECT_TRUE(is_in_last_book("Zoe"));
     });
 }
 

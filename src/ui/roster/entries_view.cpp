@@ -290,6 +290,15 @@ void entries_view_t::forget(const roster_items_t& items) {
     refresh();
 }
 
+void entries_view_t::leave_book() {
+    entries_.clear();
+    absent_.clear();
+    gone_.clear();
+    drafts_.clear();
+    refresh(); // nobody writes a name any more
+    actions_.deselect_all();
+}
+
 void entries_view_t::go_to_start() {
     for (const entry_row_t& row : std::exchange(absent_, {}))
         tiles_.deselect(row.key); // else the cursor stays with it, and so behind all that is there now
@@ -323,12 +332,13 @@ void entries_view_t::send_name(const entry_row_t& row, const string_t& name) {
     item.name = name;
     const auto done = [this, item, key = row.key](const string_t& trouble) {
         const auto draft = drafts_.find(key);
-        if (draft != drafts_.end() && draft->second == item.name)
+        const bool is_shown = draft != drafts_.end(); // else another book may be
+        if (is_shown && draft->second == item.name)
             drafts_.erase(draft);
         const auto now = std::ranges::find(entries_, key, &entry_row_t::key);
         if (!trouble.is_empty())
             actions_.tell(trouble, [this, item] { edit(item, item.name); });
-        else if (now != entries_.end())
+        else if (is_shown && now != entries_.end())
             now->shown.item.name = item.name;
         tiles_.redraw();
     };

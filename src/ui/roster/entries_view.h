@@ -36,6 +36,7 @@ public:
     // In an address book, what is selected stays so where others' changes move it to another page. Not so
     // what the user himself takes away, or after he has turned the page.
     void forget(const roster_items_t& items);
+    void leave_book(); // another one is to show, which may have the same numbers
     void go_to_start();
     void grab_focus() override { tiles_.grab_focus(); }
     entry_place_t place() const { return place_; }

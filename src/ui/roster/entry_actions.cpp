@@ -310,6 +310,11 @@ void entry_actions_t::forget(const roster_items_t& items) {
         view->forget(items);
 }
 
+bool entry_actions_t::is_writing() const {
+    return std::ranges::any_of(views_,
+                               [](const entries_view_t* view) { return view->tiles_.edited().has_value(); });
+}
+
 // Questions and answers
 
 void entry_actions_t::ask(const string_t& question, callable_t<void()> confirmed) {
@@ -332,8 +337,7 @@ void entry_actions_t::tell_next() {
     if (troubles_.empty())
         return next_trouble_.stop();
     next_trouble_.start(pause_ms);
-    const auto is_writing = [](const entries_view_t* view) { return view->tiles_.edited().has_value(); };
-    if (dialogs.has_dialog() || std::ranges::any_of(views_, is_writing))
+    if (dialogs.has_dialog() || is_writing())
         return;
     const trouble_t next = std::move(troubles_.front());
     troubles_.erase(troubles_.begin());

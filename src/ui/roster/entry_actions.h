@@ -77,6 +77,7 @@ public:
     roster_items_t selected() const; // in all views, in their order
     void on_select(callable_t<void()> selected) { selection_.on_change(std::move(selected)); }
     void deselect_all() { selection_.clear(); }
+    bool is_writing() const;                  // a name, which is kept when the focus goes
     void forget(const roster_items_t& items); // which the user has taken away: see entries_view_t
 
 private:

@@ -112,7 +112,8 @@ private:
         });
     }
 
-    // By it a computer is shown as online. Where the relay doesn't tell it, the alias has to do.
+    // By it a computer is shown as online. Where the relay doesn't tell it, the alias has to do. What moves
+    // keeps what it has: that book may hold the same computer by its ID, too.
     void find_ids(const roster_items_t& items, callable_t<void(const roster_items_t&)> then) {
         items_ = items;
         questions_.clear();
@@ -122,7 +123,10 @@ private:
                 then(items_);
         };
         for (size_t i = 0; i < items.size(); ++i) {
-            if (items[i].alias.is_empty() || items[i].cid != 0)
+            const auto is_it = [&item = items[i]](const roster_item_t& given) {
+                return item.item_id != 0 && item.item_id == given.item_id && item.alias == given.alias;
+            };
+            if (items[i].alias.is_empty() || items[i].cid != 0 || std::ranges::any_of(given_, is_it))
                 continue;
             ++open_;
             questions_.push_back(of_.frame.computers().addresses.look_up(

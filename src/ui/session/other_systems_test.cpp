@@ -312,5 +312,20 @@ TEST_F(other_systems_windows, offer_no_sound_that_the_settings_keep_out) {
     });
 }
 
+// As where an administrator wants each desktop locked.
+TEST_F(other_systems_windows, offer_no_choice_that_a_setting_has_made) {
+    settings.put(layer_id_t::system, "kl.security.sess.lock_remote_account", "1");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::lock_desk});
+        wait_for_picture();
+        desktop.click("Permissions");
+        desktop.click("Lock remote account on session end");
+        desktop.click("Control mouse and keyboard");
+        EXPECT_TRUE(host.hears("wants 5"));
+        EXPECT_EQ(host.heard().find("wants 16\n"), std::string::npos);
+    });
+}
+
 } // namespace
 } // namespace app

@@ -2,6 +2,7 @@
 
 #include "channels/sound_receiver.h"
 #include "input/key_codes.h"
+#include "session/admission_rules.h"
 #include "session/viewer_features.h"
 #include "ui/session/menu_button.h"
 #include "ui/session/parts.h"
@@ -100,7 +101,8 @@ menu_item_t permission_item(session_view_t& view, const char* text, permission_i
     session_t& session = view.session();
     const auto can = [&session, permission] {
         const peer::feature_state_t state = session.permission_state(permission);
-        return session.is_live() && state.is_allowed() && state.is_supported();
+        return session.is_live() && state.is_allowed() && state.is_supported() &&
+               session.can_choose(permission);
     };
     return {.text = tr(text),
             .is_on = [&session, permission] { return session.permission_state(permission).is_active(); },
@@ -131,9 +133,7 @@ items_t switch_sides_item(session_view_t& view) {
         "kl.menu.action.switch_sides",
         "swap_sides",
         [&session] { return switch_sides_dialog(session); },
-        [&session, &settings] {
-            return session.can_switch_sides() && settings.read_bool("kl.features.accept").value_or(true);
-        })};
+        [&session, &settings] { return session.can_switch_sides() && accepts_sessions(settings); })};
 }
 
 items_t ctrl_alt_del_item(session_view_t& view) {

@@ -207,7 +207,12 @@ void profile_editor_t::toggle_right(const right_box_t& right) {
             profile.values[other.permission] = permission_value_t::off;
     }
     profile.values[permission_id_t::sas] = permission_value_t::off; // nobody is asked for it
-    profiles_.save_permissions(selected(), profile);
+    permission_profile_t stored = profile;
+    for (const permission_id_t permission : all_permissions) {
+        if (stored.value_fixed[permission]) // what was set before counts again once nobody fixes it
+            stored.values[permission] = permission_value_t::unset;
+    }
+    profiles_.save_permissions(selected(), stored);
     if (!accepts_ && selected() == profile_default) { // then they are about what the own sessions give away
         const auto store = [&](const char* key, permission_id_t permission) {
             place_.settings.write(layer_id_t::system, key, profile.has(permission) ? "1" : "0");

@@ -180,6 +180,20 @@ TEST_F(settings, say_what_own_sessions_give_away) {
     });
 }
 
+// A customised build forbids files for a while.
+TEST_F(settings, keep_a_right_as_it_was_while_it_is_fixed) {
+    show(interface);
+    close();
+    store->put(layer_id_t::fixed, "kl.security.permission_profiles._default.permissions.file_manager", "0");
+    show(security);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Hear my device's sound output");
+        EXPECT_TRUE(becomes("system.conf", "kl.security.permission_profiles._default.permissions.audio=0"));
+        EXPECT_TRUE(
+            becomes("system.conf", "!kl.security.permission_profiles._default.permissions.file_manager="));
+    });
+}
+
 TEST_F(settings, open_with_any_malformed_value) {
     show(interface);
     for (const config_entry_t& entry : store->list_keys("kl.")) {
