@@ -118,7 +118,7 @@ private:
         test_frontend_t frontend;
         test_view_t view;
         auto session = frontend.call(view, {.address = host.c_str(), .password = ""});
-        std::string answer = view.has_heard("state 4", 60000) ? "is in" : view.heard();
+        std::string answer = view.has_heard("state 4") ? "is in" : view.heard();
         char bytes[1000];
         for (ssize_t size = 0; send(orders, answer.data(), answer.size(), MSG_NOSIGNAL) >= 0 &&
                                (size = read(orders, bytes, sizeof(bytes))) > 0;) {

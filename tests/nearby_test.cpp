@@ -83,6 +83,19 @@ TEST_F(nearby, tells_whom_all_of_a_page_are) {
     EXPECT_TRUE(office.comes_true([&] { return known == count; })) << known;
 }
 
+// As one that has just been started, and that all computers ask at once.
+TEST_F(nearby, goes_on_with_its_search_where_the_relay_refuses_the_key) {
+    computer_t office(relay);
+    neighbours_t neighbours(office.service, office.ui);
+    const auto watch = neighbours.watch([] {});
+    EXPECT_TRUE(office.comes_true([&] { return neighbours.is_on(); }));
+    relay.command("on 44 refuse 27");
+    relay.command("to all hangup");
+    for (int i = 0; i < 2; ++i) // the second answer comes behind that about the key
+        EXPECT_TRUE(eventually([&] { return office.look_up("100000001") == "vorlix_success 100000001  3"; }));
+    EXPECT_TRUE(neighbours.is_on());
+}
+
 // Through the devices of an account, where wake-on-LAN is switched off.
 TEST_F(nearby, wakes_in_the_ways_that_are_on) {
     computer_t home(relay);

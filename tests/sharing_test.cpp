@@ -186,9 +186,11 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
     }
     for (const bool is_full : {true, false}) {
         viewer.choose("Display settings", "Fullscreen mode");
-        viewer.desktop.move({500, 400});
-        viewer.desktop.move({510, 410});
-        EXPECT_TRUE(eventually([&] { return viewer.desktop.shows("Actions") != is_full; }));
+        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
+            viewer.desktop.move({500, 400});
+            viewer.desktop.move({510, 410});
+            return viewer.desktop.shows("Actions") != is_full;
+        }));
         viewer.desktop.move({500, 0});
     }
 

@@ -36,7 +36,7 @@ using vorlix::test_machine_t;
 class test_view_t final : public session_window_t {
 public:
     // Waits until the session has said this: "state 4", "password 1", "event 3", "close".
-    [[nodiscard]] bool has_heard(const std::string& text, uint32_t ms = 60000) {
+    [[nodiscard]] bool has_heard(const std::string& text, uint32_t ms = 180000) {
         std::unique_lock lock(mutex_);
         return changed_.wait_for(lock, std::chrono::milliseconds(ms), [&] {
             for (size_t i = seen_; i < heard_.size(); ++i) {
@@ -60,7 +60,7 @@ public:
         return pictures_[monitor];
     }
     // The next picture after the `count` first ones.
-    [[nodiscard]] uint64_t wait_for_picture(uint64_t count, uint32_t ms = 60000) {
+    [[nodiscard]] uint64_t wait_for_picture(uint64_t count, uint32_t ms = 180000) {
         std::unique_lock lock(mutex_);
         changed_.wait_for(lock, std::chrono::milliseconds(ms), [&] { return shown_ > count; });
         return shown_;

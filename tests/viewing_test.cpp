@@ -104,11 +104,20 @@ TEST_F(viewing, leaves_no_window_when_he_goes_while_sides_are_switched) {
         EXPECT_TRUE(eventually([] { return pair_t::is_done(); }));
         frontend.end(session);
     };
-    pair.view(look, [&] {
-        EXPECT_TRUE(eventually([&] { // it has come, and is held up
-            return pair.host.machine.output("pkill -STOP -f -- '[-]-accept' && echo held") != "";
-        }));
-    });
+    // Who holds it up comes before others: on a busy machine, it would have opened by then.
+    child_process_t holder =
+        pair.host.machine.start({.arguments = {"nice",
+                                               "--adjustment=-20",
+                                               "timeout",
+                                               "180",
+                                               "sh",
+                                               "-c",
+                                               "until pkill -STOP -f -- '[-]-accept'; do sleep 0.01; done"}});
+    pair.view(look, [&] { EXPECT_EQ(holder.wait(), 0); });
+    EXPECT_TRUE(eventually([&] { // the service there has heard that he has gone, and told it to end
+        return pair.host.machine.output("grep ShdPnd /proc/$(pgrep -o -f -- '[-]-accept')/status")
+                   .find('4') != std::string::npos;
+    }));
     pair.host.machine.output("pkill -CONT -f -- '[-]-accept'");
     EXPECT_TRUE(eventually([&] { return pair.host.machine.output("pgrep -f -- '[-]-accept'") == ""; }));
 }
@@ -318,7 +327,7 @@ TEST_F(viewing, comes_back_by_itself_after_a_restart) {
         frontend.on_ui([&] { session->find<remote_restart_t>()->restart(false); });
         ASSERT_TRUE(view.has_heard("state 7")) << view.heard();
         write_file("/tmp/restarts", "");
-        EXPECT_TRUE(view.has_heard("state 4", 60000)) << view.heard();
+        EXPECT_TRUE(view.has_heard("state 4")) << view.heard();
         EXPECT_EQ(view.heard().find("password"), std::string::npos) << view.heard();
         frontend.end(session);
     };

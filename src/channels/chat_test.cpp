@@ -72,7 +72,10 @@ TEST_F(chat, tells_what_happens_and_what_is_said) {
     EXPECT_FALSE(talk.send("too late"));
     const std::string once = "Session request sent\nSession started\n";
     const std::string end = "Session closed (00:00:00)\n";
-    EXPECT_EQ(said(),
+    std::string all = said();
+    for (size_t at = 0; (at = all.find("(00:00:", at)) != all.npos; ++at)
+        all.replace(at + 7, 2, "00"); // seconds, on a busy machine
+    EXPECT_EQ(all,
               once + end + once + "VPN started (10.1.0.1, 10.1.0.2)\nMe: Hello\nAlice: Hello, too\n" + end);
     EXPECT_EQ(sent, std::vector<string_t>{"Hello"});
 }

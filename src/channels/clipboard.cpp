@@ -76,8 +76,11 @@ std::optional<bool> clipboard_t::choice(permission_id_t permission) const {
     return {};
 }
 void clipboard_t::choose(permission_id_t permission, bool on) {
-    if (choice_ && permission == permission_id_t::clipboard)
+    if (choice_ && permission == permission_id_t::clipboard) {
+        if (on)
+            file_choice_->end_for_now(); // windows have one switch for all that is copied
         choice_->set(on);
+    }
     if (file_choice_ && permission == permission_id_t::clipboard_files)
         file_choice_->set(on);
     strand_.post({this, &clipboard_t::update});

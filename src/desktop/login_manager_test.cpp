@@ -416,7 +416,7 @@ TEST(login_manager, restarts_a_computer_that_is_busy) {
                                   "s",
                                   "import os, time; is_late = not os.path.exists('" + asked + "'); open('" +
                                       asked + "' if is_late else '" + again +
-                                      "', 'w'); is_late and time.sleep(2.5); ret = 'yes'");
+                                      "', 'w'); is_late and time.sleep(4.5); ret = 'yes'");
     computer.manager().add_method(logind.path, logind.interface, "Reboot", "b", "", "");
     bus_thread_t thread;
     const auto report = std::make_shared<std::promise<bool>>();

@@ -33,7 +33,8 @@ private:
 // A choice for one computer. Where there is none, that for all computers counts, and so it does where a
 // customised build has fixed it.
 //
-// It begins as the last session has left it. Where two windows show the same computer, each has its own then.
+// It begins as the last session has left it. Where two windows show the same computer, each has its own then,
+// and keeps it where the user wants no choices remembered from now on.
 template <class T>
 class peer_setting_t {
 public:
@@ -58,7 +59,7 @@ public:
                 return *chosen_;
             if (kept_for_ != choices_.peer_)
                 read_kept();
-            if (kept_ && choices_.is_remembered_.get() && !is_fixed())
+            if (kept_ && !is_fixed())
                 return *kept_;
         }
         return common_ ? common_->get() : T{};
@@ -88,6 +89,10 @@ public:
         const std::lock_guard guard(choices_.mutex_);
         chosen_ = value;
     }
+    void end_for_now() { // what was chosen before counts again
+        const std::lock_guard guard(choices_.mutex_);
+        chosen_.reset();
+    }
     // Who has just chosen something for all computers wants it for this one, too, whatever he chose before.
     void follow_common() {
         const T common = common_->get();
@@ -103,7 +108,7 @@ private:
     void read_kept() const { // with the lock
         kept_for_ = choices_.peer_;
         kept_.reset();
-        const auto text = own_.get(kept_for_);
+        const auto text = choices_.is_remembered_.get() ? own_.get(kept_for_) : std::nullopt;
         T value{};
         if (text && setting_type_t<T>::parse(*text, value))
             kept_ = value;

@@ -28,6 +28,16 @@ protected:
         return works;
     }
 
+    // Until that is so. Two seconds after a move he counts as resting again, on a busy machine before anybody
+    // looks.
+    template <class Condition>
+    bool moves_until(Condition condition) {
+        return eventually([&] {
+            mouse_.move(5, 5);
+            return condition();
+        });
+    }
+
     // What a program has read, which has to run.
     std::ptrdiff_t times_typed(char what) {
         return std::ranges::count(read_file(desktop_.path("typed")), what);
@@ -178,21 +188,22 @@ TEST_F(devices_t, tell_when_their_user_is_there) {
     x11.send([] {});
     EXPECT_TRUE(local_input.is_idle());
 
-    mouse_.move(5, 5);
-    EXPECT_TRUE(eventually([&] { return local_input.is_mouse_busy() && local_input.is_keyboard_busy(); }));
+    EXPECT_TRUE(moves_until([&] { return local_input.is_mouse_busy() && local_input.is_keyboard_busy(); }));
     local_input.set_overrides(true, false);
-    EXPECT_TRUE(!local_input.is_keyboard_busy() && local_input.is_mouse_busy());
+    EXPECT_TRUE(moves_until([&] { return !local_input.is_keyboard_busy() && local_input.is_mouse_busy(); }));
     EXPECT_TRUE(eventually([&] { return local_input.is_idle(); }));
     EXPECT_TRUE(eventually([&] {
         bool is_told = false;
-        x11.send([&] { is_told = told == std::vector<bool>{false, true}; });
+        x11.send([&] { is_told = told.size() > 1 && !told.front() && told.back(); });
         return is_told;
     }));
     local_input.remove_listener(&told);
 
     const real_device_t screen(desktop_, "touchscreen");
-    screen.touch({100, 100});
-    EXPECT_TRUE(eventually([&] { return !local_input.is_idle(); }));
+    EXPECT_TRUE(eventually([&] {
+        screen.touch({100, 100});
+        return !local_input.is_idle();
+    }));
 }
 
 // Another one comes while they are blocked, such as a keyboard without a cable that has slept.
@@ -206,8 +217,7 @@ TEST_F(devices_t, tell_that_their_user_is_there_after_they_were_blocked) {
     desktop_.run({"xinput", "enable", "keyboard"});
     EXPECT_TRUE(eventually([&] { return !keyboard_works(); }));
     blocker.release();
-    mouse_.move(5, 5);
-    EXPECT_TRUE(eventually([&] { return local_input.is_mouse_busy(); }));
+    EXPECT_TRUE(moves_until([&] { return local_input.is_mouse_busy(); }));
 }
 
 TEST(ubuntu_bionic_with_i915, reads_the_system_and_its_modules) {

@@ -150,7 +150,8 @@ result_t connection_worker_t::call_by_relay(const endpoint_t& who, bool only_thr
         return result.is_success() ? client->resolve(who, target, token) : result;
     };
     result_t found = find();
-    if (found.category == result_category_t::posix) // that line was broken, which nobody had noticed yet
+    // That line was broken, which nobody had noticed yet.
+    if (found.category == result_category_t::posix || found == vorlix_keepalive_timeout)
         found = find();
     if (!found.is_success())
         return found;

@@ -94,9 +94,10 @@ const packet_client_t& client_of(const relay_route_t& route) {
 // A line to a relay that isn't the one by which others find this computer. It isn't made again.
 class other_relay_t final : public packet_client_t {
 public:
-    other_relay_t(receivers_t& receivers, const relay_connector_t& connector, endpoint_t relay)
+    other_relay_t(receivers_t& receivers, const relay_connector_t& connector, endpoint_t relay,
+                  uint32_t echo_ms)
         : packet_client_t(receivers, other_end_t::relay, "other_relay"), connector_(connector),
-          relay_(std::move(relay)) {}
+          relay_(std::move(relay)), echo_ms_(echo_ms) {}
     ~other_relay_t() override { stop(); }
 
     const relay_status_t& status() const { return connector_.status(); }
@@ -106,11 +107,14 @@ private:
         packet_line_t line;
         if (const result_t result = connector_.connect({relay_}, line); !result.is_success())
             return on_closed(result, true);
+        fiber::fiber_spawn(
+            [this, greeting = line.greeting] { watch_line(greeting, [this] { return echo_ms_; }); });
         (void)serve(std::move(line));
     }
 
     relay_connector_t connector_;
     const endpoint_t relay_;
+    const uint32_t echo_ms_;
 };
 
 } // namespace
@@ -229,7 +233,7 @@ ref_ptr<relay_route_t> lines_t::to_relay(const endpoint_t& relay) {
     }
     relay_connector_t connector(store_, identity_);
     connector.prefer_method(client_->status().current_method);
-    const auto client = make_ref<other_relay_t>(receivers, connector, relay);
+    const auto client = make_ref<other_relay_t>(receivers, connector, relay, client_->pace().echo_ms);
     const auto route = make_ref<relay_route_t>(
         *this, client, [other = client.get()] { return is_proxied(other->status()); });
     relays_.push_back({route, relay});

@@ -136,18 +136,21 @@ TEST(relayed_connection, tells_the_relay_what_becomes_of_it) {
     });
 }
 
+// For a computer that knows only one of the two.
+std::string settings_for(const relay_process_t& relays, bool first) { // "kl.vorlix.boot_addrs=FIRST;SECOND"
+    std::string settings = relays.settings() + "kl.vorlix.direct=false\n";
+    const size_t begin = settings.find("boot_addrs=") + 11, middle = settings.find(';', begin);
+    return first ? settings.erase(middle, settings.find('\n', middle) - middle)
+                 : settings.erase(begin, middle + 1 - begin);
+}
+
 // The other computer is at another relay of the same network.
 TEST(relayed_connection, goes_through_the_relay_where_the_other_computer_is) {
     const scratch_dir_t folder;
-    relay_process_t relay(folder / "relay", {relay_process_t::new_address(), relay_process_t::new_address()});
-    const auto settings_for = [&](bool first) { // "kl.vorlix.boot_addrs=FIRST;SECOND"
-        std::string settings = relay.settings() + "kl.vorlix.direct=false\n";
-        const size_t begin = settings.find("boot_addrs=") + 11, middle = settings.find(';', begin);
-        return first ? settings.erase(middle, settings.find('\n', middle) - middle)
-                     : settings.erase(begin, middle + 1 - begin);
-    };
+    const relay_process_t relays(folder / "relay",
+                                 {relay_process_t::new_address(), relay_process_t::new_address()});
     run_in_fiber([&] {
-        test_node_t alice(settings_for(true)), bob(settings_for(false));
+        test_node_t alice(settings_for(relays, true)), bob(settings_for(relays, false));
         ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
         EXPECT_NE(alice.node.client()->line().greeting->relay, bob.node.client()->line().greeting->relay);
         bob.node.take_calls();
@@ -155,6 +158,24 @@ TEST(relayed_connection, goes_through_the_relay_where_the_other_computer_is) {
         talker_t a(caller, 50), b(called, 50);
         EXPECT_TRUE(talk({&a, &b}));
         EXPECT_TRUE(a.is_complete() && b.is_complete());
+    });
+}
+
+// Its computer still confirms all that comes.
+TEST(relayed_connection, ends_when_that_relay_has_stopped_in_its_tracks) {
+    const scratch_dir_t folder;
+    relay_process_t relays(folder / "relay",
+                           {relay_process_t::new_address(), relay_process_t::new_address()});
+    run_in_fiber([&] {
+        test_node_t alice(settings_for(relays, true)), bob(settings_for(relays, false));
+        ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
+        relay_pace_t pace = quick_pace;
+        pace.echo_ms = 500;
+        alice.node.client()->set_pace(pace);
+        bob.node.take_calls();
+        const auto [caller, called] = session_t(alice.node, bob.node, id_of(bob.node));
+        EXPECT_EQ(relays.command("to all silence"), "ok");
+        EXPECT_EQ(receive_text(*caller), "ended: vorlix_keepalive_timeout");
     });
 }
 

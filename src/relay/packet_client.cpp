@@ -15,6 +15,7 @@ namespace {
 constexpr uint32_t full_output = 256 << 10; // keeps a fast line busy, and others' requests wait no second
 constexpr uint32_t max_answers = 1 << 20;   // for a computer that asks, and doesn't read them
 constexpr int64_t max_unread = 1 << 20;
+constexpr uint32_t echo_time = 10000; // ms, for the answer
 
 // The requests to which the relay network wants the account's token.
 bool takes_token(uint8_t type) {
@@ -248,6 +249,31 @@ void packet_client_t::hang_up(result_t result) {
         post(make_ref<hang_up_msg_t>(this, result));
 }
 
+// Only a relay that has answered before is given up: others may not know the question.
+void packet_client_t::watch_line(const ref_ptr<server_hello_packet_t>& greeting,
+                                 const callable_t<uint32_t()>& pause_ms) {
+    has_echoed_ = false;
+    echo_packet_t question;
+    question.flags = echo_packet_t::is_question;
+    while (line_.greeting == greeting) {
+        const packet_stream_t& packets = *line_.channel->packet_stream();
+        const tcp_socket_t& socket = *socket_of(line_);
+        const uint64_t received = socket.bytes_received();
+        (void)send_packet(question);
+        const uint32_t pause = pause_ms();
+        if (!fiber::fiber_sleep(std::min(pause, echo_time)))
+            return;
+        if (line_.greeting != greeting)
+            return;
+        // The question may still wait behind a session's data. Whether those arrive, the system looks after.
+        const bool has_arrived = packets.pending_output() == 0 && !socket.has_bytes_under_way();
+        if (has_echoed_ && has_arrived && socket.bytes_received() == received)
+            return hang_up(vorlix_keepalive_timeout);
+        if (pause > echo_time && !fiber::fiber_sleep(pause - echo_time))
+            return;
+    }
+}
+
 void packet_client_t::post(ref_ptr<fiber::msg_t> message) {
     if (const ref_ptr<fiber::fiber_t> fiber = fiber_)
         fiber->post(std::move(message));
@@ -313,7 +339,7 @@ result_t packet_client_t::handle(const fiber::msg_t& message) {
             echo->flags ^= echo_packet_t::is_question | echo_packet_t::is_answer;
             (void)send_packet(*echo);
         } else {
-            (void)on_message(message); // for who has asked
+            has_echoed_ = true;
         }
         return result_success;
     }

@@ -122,6 +122,9 @@ protected:
     result_t serve(packet_line_t line);
     void hang_up(result_t result);            // ends it
     void post(ref_ptr<fiber::msg_t> message); // to the client's own fiber, if it runs
+    // On a fiber beside serve(), for a line to a relay: ends it once the relay has stopped in its tracks. The
+    // system only notices a computer that is gone. The pause is that between two questions.
+    void watch_line(const ref_ptr<server_hello_packet_t>& greeting, const callable_t<uint32_t()>& pause_ms);
     // The line has ended, or there won't be one: all who wait get the result.
     void on_closed(result_t result, bool is_final);
     void on_reopened();                                               // it tries again, after it was closed
@@ -211,6 +214,7 @@ private:
     uint32_t holders_ = 0; // of the reading
     const std::shared_ptr<unread_t> unread_;
     uint32_t useless_ = 0;
+    bool has_echoed_ = false; // the relay, on this line
 
     std::vector<ref_ptr<fiber::fiber_t>> observers_;
     std::vector<ref_ptr<fiber::fiber_t>> senders_; // who wait for room

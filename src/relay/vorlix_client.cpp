@@ -17,7 +17,6 @@
 #include "net/address_watch.h"
 #include "net/local_node.h"
 #include "net/network_tables.h"
-#include "net/tcp_socket.h"
 
 namespace vorlix {
 
@@ -27,9 +26,8 @@ FIBER_MSG(reconnect_msg_t);
 FIBER_MSG(settings_changed_msg_t);
 
 constexpr uint64_t lasting_ms =
-    60000;                            // a relay that keeps a connection for less is asked again after a pause
-constexpr uint32_t echo_time = 10000; // ms, for the answer
-constexpr uint32_t max_moves = 3;     // from one relay to the next that it names, without a pause
+    60000;                        // a relay that keeps a connection for less is asked again after a pause
+constexpr uint32_t max_moves = 3; // from one relay to the next that it names, without a pause
 constexpr uint32_t time_wait_ms = 3000;
 constexpr size_t max_waiting_wakes = 256;
 constexpr uint32_t max_group = 25;
@@ -127,7 +125,9 @@ void vorlix_client::run() {
         if (result.is_success()) {
             publish_greeting(*line.greeting);
             fiber::fiber_spawn([this, greeting = line.greeting] { introduce(greeting); });
-            fiber::fiber_spawn([this, greeting = line.greeting] { watch_line(greeting); });
+            fiber::fiber_spawn([this, greeting = line.greeting] {
+                watch_line(greeting, [this] { return pace().echo_ms; });
+            });
             const uint64_t start = monotonic_ms();
             result = serve(std::move(line));
             if (farewell())
@@ -246,6 +246,12 @@ result_t vorlix_client::search(packet_line_t& line) {
     if (relay_address_group_parse(last_relay_.get(), last, false))
         add_relays(last, relays);
     add_relays(boot, relays);
+    // One that greets this computer and soon hangs up may go on like that, while the others work.
+    if (moves_ > 0 && next_relays_.empty()) {
+        const string_t hung_up = connector_.relay().to_string();
+        std::ranges::stable_partition(relays,
+                                      [&](const endpoint_t& relay) { return relay.to_string() != hung_up; });
+    }
     connector_.begin();
     for (;; is_early_ = true) {
         if (is_early_ && !connector_.pause())
@@ -265,31 +271,6 @@ result_t vorlix_client::search(packet_line_t& line) {
 
 bool vorlix_client::wait_for_change() {
     return fiber::fiber_wait_for<reconnect_msg_t, settings_changed_msg_t>().message != nullptr;
-}
-
-// The system notices a computer that is gone, but not a relay that has stopped in its tracks. Only one that
-// has answered before is given up: others may not know the question.
-void vorlix_client::watch_line(const ref_ptr<server_hello_packet_t>& greeting) {
-    has_echoed_ = false;
-    echo_packet_t question;
-    question.flags = echo_packet_t::is_question;
-    while (line().greeting == greeting) {
-        const packet_stream_t& packets = *line().channel->packet_stream();
-        const auto& socket = dynamic_cast<const tcp_socket_t&>(packets.base());
-        const uint64_t received = socket.bytes_received();
-        (void)send_packet(question);
-        const uint32_t pause = connector_.pace().echo_ms;
-        if (!fiber::fiber_sleep(std::min(pause, echo_time)))
-            return;
-        if (line().greeting != greeting)
-            return;
-        // The question may still wait behind a session's data. Whether those arrive, the system looks after.
-        const bool has_arrived = packets.pending_output() == 0 && !socket.has_bytes_under_way();
-        if (has_echoed_ && has_arrived && socket.bytes_received() == received)
-            return hang_up(vorlix_keepalive_timeout);
-        if (pause > echo_time && !fiber::fiber_sleep(pause - echo_time))
-            return;
-    }
 }
 
 // Messages
@@ -338,10 +319,6 @@ bool vorlix_client::on_packet(const ref_ptr<packet_t>& packet) {
     }
     if (const auto notice = packet_cast<info_notice_packet_t>(packet)) {
         take_alias(notice->flags & info_notice_packet_t::has_alias, notice->alias);
-        return true;
-    }
-    if (packet->is<echo_packet_t>()) {
-        has_echoed_ = true;
         return true;
     }
     if (const auto wake = packet_cast<wake_packet_t>(packet)) {

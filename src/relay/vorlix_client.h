@@ -49,6 +49,7 @@ public:
     // if there is a pause. Failures are result_relay_offline, or why there will never be one.
     result_t wait_for_line(deadline_t deadline);
     // usual_pace, or quick_pace while somebody watches.
+    const relay_pace_t& pace() const { return connector_.pace(); }
     void set_pace(const relay_pace_t& pace) { connector_.set_pace(pace); }
 
     // How far the connection is, for the user. The fiber gets it at once and after each change.
@@ -99,7 +100,6 @@ private:
     bool on_packet(const ref_ptr<packet_t>& packet);
     void on_wake(const wake_packet_t& packet);
     void look_for_devices();
-    void watch_line(const ref_ptr<server_hello_packet_t>& greeting);
 
     void publish_status();
     void publish_greeting(const server_hello_packet_t& greeting);
@@ -133,7 +133,6 @@ private:
     std::vector<endpoint_t> next_relays_; // where the relay has sent this computer
     bool is_early_ = false;               // a pause comes before the next attempt
     uint32_t moves_ = 0;                  // short connections, one after the other
-    bool has_echoed_ = false;             // the relay, on this line
     std::optional<machine_info_t> machine_;
     std::optional<uint64_t> start_us_; // of this computer, by the relay's time
     std::deque<wake_packet_t::entry_t> to_wake_;

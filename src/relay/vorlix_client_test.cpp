@@ -262,6 +262,19 @@ TEST_F(relay_client, doesnt_call_a_relay_without_pause_that_greets_and_hangs_up)
     });
 }
 
+// Its trouble may only begin behind the greeting, and the others may be well.
+TEST_F(relay_client, goes_to_another_relay_when_one_greets_and_hangs_up) {
+    relay_process_t relay(folder_, {relay_process_t::new_address(), relay_process_t::new_address()});
+    run(relay.settings(), [&](vorlix_client& client) {
+        ASSERT_TRUE(comes_online(client));
+        const string_t first = client.line().greeting->relay;
+        EXPECT_EQ(relay.command("to all hangup"), "ok");
+        ASSERT_TRUE(loses_line(client));
+        ASSERT_TRUE(comes_online(client));
+        EXPECT_NE(client.line().greeting->relay, first);
+    });
+}
+
 TEST_F(relay_client, notices_a_relay_that_has_stopped_in_its_tracks) {
     relay_process_t relay(folder_);
     relay_pace_t pace = test_pace;
@@ -426,8 +439,8 @@ TEST_F(relay_client, begins_anew_in_a_new_network) {
         relay_process_t relay(folder_);
         EXPECT_EQ(relay.command("on connect nothing"), "ok");
         const auto test = [&](vorlix_client& client) {
-            fiber::fiber_sleep(1000);
-            EXPECT_EQ(client.status().state, relay_state_t::connecting);
+            EXPECT_TRUE(comes_true([&] { return client.status().state == relay_state_t::connecting; }));
+            fiber::fiber_sleep(1000); // the relay has its question
             EXPECT_EQ(relay.command("on connect well"), "ok");
             EXPECT_EQ(std::system("ip address add 10.0.0.1/24 dev near && ip link set near up"), 0);
             EXPECT_TRUE(comes_online(client));

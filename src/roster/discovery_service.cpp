@@ -97,9 +97,11 @@ void discovery_service_t::run() {
             const auto answer = packet_cast<vorlix::setting_response_t>(success->response);
             if (success->id != key_request_ || !answer)
                 continue;
-            if (answer->text.is_empty())
+            // A relay that has only just started may refuse what it has given before.
+            if (answer->result.is_success())
+                key_ = answer->text;
+            if (key_.is_empty())
                 log_write_l4(log_, "the relay has no key: %S", answer->result.to_string());
-            key_ = answer->text;
             update();
         }
     }

@@ -125,7 +125,8 @@ void wake_service_t::register_group() {
     if (result.is_success() || relay_->state() != vorlix_client::state_t::connected)
         return;
     log_write_l4(log_, "the relay doesn't take the wake group: %S", result.to_string());
-    if (is_known)
+    // Without an answer, it may have taken it: the next connection tells.
+    if (is_known && result != result_timeout)
         group_.set(wake_group_text(known->group));
 }
 

@@ -103,11 +103,14 @@ private:
     std::deque<uint32_t> requests_;
 };
 
-// Its first attempt may come too early.
+// Its first attempt may come too early. The later ones leave the relay room to get up again: thousands of
+// computers may want the same file.
 bool comes_back(vorlix_client& relay) {
-    constexpr uint32_t patience_ms = 10 * 60 * 1000, pause_ms = 500;
+    constexpr uint32_t patience_ms = 10 * 60 * 1000;
+    constexpr vorlix::growing_time_t pause = {500, 60000, 3, 0.2};
     const fiber::deadline_t deadline(patience_ms);
-    while (fiber::fiber_sleep(pause_ms) && deadline.left() > 0) {
+    for (uint32_t ms = pause.first_ms; fiber::fiber_sleep(pause.vary(ms)) && deadline.left() > 0;
+         ms = pause.next(ms)) {
         if (relay.wait_for_line(deadline).is_success())
             return true;
     }

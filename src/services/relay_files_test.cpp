@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <utility>
 
 #include "actor/test_run.h"
 #include "base/crypto/digest.h"
@@ -67,6 +68,22 @@ TEST_F(relay_files, arrive_whole_over_a_line_that_is_cut) {
         EXPECT_EQ(cuts, 3u);
         EXPECT_TRUE(has_whole());
         EXPECT_EQ(fetch(client, [](uint32_t) { ADD_FAILURE() << "it is there already"; }), result_success);
+    });
+}
+
+// All others who fetch it would do the same, and it couldn't get up again.
+TEST_F(relay_files, leave_a_relay_in_peace_that_is_away) {
+    run([&](vorlix::vorlix_client& client) {
+        bool has_begun = false;
+        const auto begin = [&](uint32_t) {
+            if (!std::exchange(has_begun, true))
+                relay_.kill();
+        };
+        const auto fetching = fiber::fiber_spawn([&] { EXPECT_FALSE(fetch(client, begin).is_success()); });
+        EXPECT_TRUE(comes_true([&] { return has_begun; }));
+        fiber::fiber_sleep(8000);
+        EXPECT_LE(client.status().waits, 4u);
+        fetching->quit();
     });
 }
 

@@ -459,7 +459,9 @@ void accept_session_t::settle() {
     }
     if (now.state == state_t::closed) {
         finish();
-    } else if (now.state == state_t::running && can_begin) {
+        return ui_.post({this, &accept_session_t::leave_window}); // behind the last words of its features
+    }
+    if (now.state == state_t::running && can_begin) {
         begin();
         count(sends_screen);
         screen_.set_sending(sends_screen && may_see_);
@@ -608,17 +610,19 @@ void accept_session_t::tell_window() {
         is_telling_window_ = false;
         const state_t state = status().state;
         accept_window_t* const window = surroundings_.window;
-        if (window && state != state_t::connecting) {
-            if (state == state_t::closed && is_shown_)
-                window->remove_session(*this, reason());
-            else if (state != state_t::closed && !std::exchange(is_shown_, true))
-                show(*window);
-            else if (state != state_t::closed)
-                window->update_session(*this);
-        }
-        if (state == state_t::closed)
-            surroundings_.on_end(*this); // this may be gone now
+        if (!window || state == state_t::connecting || state == state_t::closed)
+            return;
+        if (!std::exchange(is_shown_, true))
+            show(*window);
+        else
+            window->update_session(*this);
     });
+}
+
+void accept_session_t::leave_window() {
+    if (std::exchange(is_shown_, false))
+        surroundings_.window->remove_session(*this, reason());
+    surroundings_.on_end(*this); // this may be gone now
 }
 
 } // namespace app

@@ -153,6 +153,7 @@ private:
     result_t reason() const;
     void tell_window();
     void show(accept_window_t& window);
+    void leave_window();
 
     const log_source_t log_{"accepted session"};
     const surroundings_t surroundings_;

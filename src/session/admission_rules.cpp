@@ -63,10 +63,6 @@ bool has_room_for_session(const config_store_t& settings, uint32_t running) {
     return limit == 0 || running < limit;
 }
 
-bool is_listed(config_store_t& settings, const vorlix::remote_t& caller) {
-    return !is_on(settings, "kl.security.acl_enabled", true) || access_list_allows(settings, caller);
-}
-
 result_t judge_request(config_store_t& settings, const peer::request_t& request,
                        const request_facts_t& facts) {
     if (!accepts_sessions(settings))
@@ -96,7 +92,7 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
         log_write_l5(log(), "%u has failed too often", facts.caller.id);
         return tramix_retry_limit_reached;
     }
-    if (!is_listed(settings, facts.caller)) {
+    if (is_on(settings, "kl.security.acl_enabled", true) && !access_list_allows(settings, facts.caller)) {
         log_write_l5(log(), "%u isn't on the access list", facts.caller.id);
         return tramix_acl_denied;
     }

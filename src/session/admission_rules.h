@@ -25,7 +25,6 @@ result_t judge_request(config_store_t& settings, const peer::request_t& request,
                        const request_facts_t& facts);
 bool accepts_sessions(const config_store_t& settings);
 bool has_room_for_session(const config_store_t& settings, uint32_t running);
-bool is_listed(config_store_t& settings, const vorlix::remote_t& caller); // or there is no access list
 
 // Whether the user at the screen is asked.
 enum class interactive_access_t {

@@ -115,7 +115,7 @@ TEST(consent, is_asked_of_each_guest) {
         login_session_set(login_session_t{.number = 8, .user_id = 999, .user_name = "guest-b"});
         session.backend = bob.next_process();
         ASSERT_TRUE(session.backend);
-        const auto visitor = session.backend->receive<local::visitor_t>(1000);
+        const auto visitor = session.backend->receive<local::visitor_t>();
         EXPECT_TRUE(visitor && visitor->is_asked);
     });
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "base/names.h"
 #include "config/setting.h"
@@ -21,6 +22,7 @@ public:
     void set_seen(uint8_t monitor) { seen_ = monitor; }
     void note_choice() { is_open_ = false; } // the user wants another one, until the window moves again
     void note_pointer(uint64_t now_ms) { pointer_ms_ = now_ms; }
+    void set_on(bool on) { is_open_ |= !std::exchange(is_on_, on) && on; } // from now on, whatever was chosen
 
     // When to go there. None where the view is right as it is.
     std::optional<uint64_t> due_ms() const;
@@ -33,6 +35,7 @@ private:
 
     int32_t active_ = -1;
     int32_t seen_ = -1;
+    bool is_on_ = false;
     bool is_open_ = false; // whether the user has still to be shown where the window is
     uint64_t change_ms_ = 0;
     std::optional<uint64_t> pointer_ms_;

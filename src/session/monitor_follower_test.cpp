@@ -29,6 +29,12 @@ TEST(monitor_follower, waits_until_the_view_may_move) {
         {"the window comes back", [](follower_t& one) { one.set_active(0, 10'100); }, {}},
         {"nobody knows where it is", [](follower_t& one) { one.set_active(-1, 10'100); }, {}},
         {"the user has chosen", [](follower_t& one) { one.note_choice(); }, {}},
+        {"the user has chosen before he wants to follow",
+         [](follower_t& one) {
+             one.note_choice();
+             one.set_on(true);
+         },
+         10'750},
         {"the host has changed the monitor itself", [](follower_t& one) { one.set_seen(1); }, {}},
     };
     for (const auto& c : cases) {

@@ -737,12 +737,11 @@ TEST(service_session, gives_who_comes_back_no_more_than_the_password_does) {
 // Her window has covered the screen until something follows.
 TEST(service_session, tells_when_the_sides_can_not_be_switched) {
     run_in_fiber([] {
-        for (const char* const rule : {"kl.features.accept=false",
-                                       "kl.security.login_enabled=false",
-                                       "kl.security.acl_enabled=true"}) {
-            SCOPED_TRACE(rule);
-            test_service_t alice(rule), bob;
-            accepted_session_t session(alice, bob, {permission_id_t::input});
+        test_service_t carol, closed("kl.features.accept=false"), full("kl.session.limit_incoming=1");
+        const accepted_session_t seen(carol, full);
+        for (test_service_t* const alice : {&closed, &full}) {
+            test_service_t bob;
+            accepted_session_t session(*alice, bob, {permission_id_t::input});
             session.frontend->send(local::notice_t(kind_t::switch_sides));
             const auto told = session.frontend->receive<local::notice_t>();
             ASSERT_TRUE(told);

@@ -6,6 +6,7 @@
 
 #include "channels/chat.h"
 #include "channels/clipboard.h"
+#include "channels/whiteboard/whiteboard_pen.h"
 #include "feature/test_feature_session.h"
 #include "session/test_viewer_session.h"
 #include "session/viewer_features.h"
@@ -190,16 +191,17 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
     constexpr permission_id_t text = permission_id_t::clipboard, files = permission_id_t::clipboard_files;
     ASSERT_TRUE(host->hears("call"));
     local::session_start_t start;
-    start.keeps_clipboard = true;
+    start.keeps_clipboard = start.keeps_copied_files = true;
     host->tell(start);
     host->set_permission(text, true);
     with_session([&](session_t& session) {
         const session_feature_t& clipboard = *session.find<clipboard_t>();
         ASSERT_TRUE(eventually([&] { return session.permission_state(text).is_active(); }));
         EXPECT_EQ(clipboard.choice(text), false);
-        EXPECT_EQ(clipboard.choice(files), true);
-        session.request_permission(text, true);
+        EXPECT_EQ(clipboard.choice(files), false);
+        session.request_permission(text, true); // there is no other switch for files
         EXPECT_EQ(clipboard.choice(text), true);
+        EXPECT_EQ(clipboard.choice(files), true);
     });
 }
 
@@ -237,6 +239,29 @@ TEST_F(viewer_who_writes, keeps_his_words_while_nobody_is_there) {
     }
     host->set_permission(permission_id_t::input, true);
     EXPECT_TRUE(eventually([&] { return ask(&chat_t::can_send); }));
+}
+
+class viewer_who_draws : public viewer_test_t {
+protected:
+    viewer_who_draws() : viewer_test_t({feature<whiteboard_pen_t>()}) {}
+};
+
+// He shows something to the other user, and mustn't change anything there by mistake.
+TEST_F(viewer_who_draws, needs_no_control_for_his_pen) {
+    host->let_in(peer::own_version_record(), {permission_id_t::whiteboard});
+    ASSERT_TRUE(window.hears("state 4"));
+    peer::permission_t control;
+    control.feature = right_of(permission_id_t::input).code;
+    control.state.set_allowed(true);
+    control.state.set_enabled(false); // by himself
+    host->say(control);
+    with_session([](session_t& session) {
+        ASSERT_TRUE(
+            eventually([&] { return session.permission_state(permission_id_t::input).is_allowed(); }));
+        session.find<whiteboard_pen_t>()->open();
+    });
+    with_session([](session_t& session) { session.input().send_pointer({.place = {10, 10}}); });
+    EXPECT_TRUE(host->hears("wheel 0")); // a move
 }
 
 class viewer_with_vpn : public viewer_test_t {
@@ -425,6 +450,22 @@ TEST_F(viewer_session, leaves_another_window_of_the_same_computer_as_it_is) {
         changes = 0;
         other.view_mode.set(1); // which is stored already
         EXPECT_GT(changes, 0u);
+    });
+}
+
+// The next session shall begin with the defaults. In this one, they would light monitors that he keeps dark.
+TEST_F(viewer_session, goes_on_as_he_has_chosen_when_that_is_remembered_no_more) {
+    host->let_in({}, {});
+    ASSERT_TRUE(window.hears("state 4"));
+    with_session([&](session_t& session) {
+        session.settings().view_mode.set(2);
+        settings.write(layer_id_t::user, "kl.session.remember_settings", "false");
+        EXPECT_EQ(session.settings().view_mode.get(), 2u);
+        peer_choices_t next_choices(settings, [] {});
+        peer_settings_t next(next_choices);
+        next_choices.set_peer(local::storage_name(session.peer_identity(), session.route()->fingerprint));
+        EXPECT_EQ(next.view_mode.get(), 1u);
+        EXPECT_EQ(session.settings().view_mode.get(), 2u);
     });
 }
 

@@ -259,7 +259,9 @@ void viewed_screen_t::set_there(session_command_t command, int32_t argument) {
 
 void viewed_screen_t::follow_monitor() {
     const uint64_t now = monotonic_ms();
-    const auto due = owner_.settings.follow_remote_focus.get() == 1 ? follower_.due_ms() : std::nullopt;
+    const bool is_on = owner_.settings.follow_remote_focus.get() == 1;
+    follower_.set_on(is_on);
+    const auto due = is_on ? follower_.due_ms() : std::nullopt;
     if (!due)
         follow_timer_.stop();
     else if (*due > now)

@@ -205,12 +205,9 @@ void viewer_end_t::begin_switch() {
     // Whoever works at a remote desktop has no screen here: somebody else would be asked for his.
     const auto screen = screen_here(session_.process());
     const bool has_screen = screen && screen->user_id == session_.process_here().user_id;
-    // Whom the rules here keep out when he calls doesn't come in by this way.
-    config_store_t& settings = session_.process().settings();
-    const bool may_come = accepts_sessions(settings) && is_listed(settings, session_.remote()) &&
-                          has_room_for_session(settings, session_.callers().hosted);
-    if (!has_screen || !may_come || !can_switch_sides(start_.program) ||
-        !can_switch_sides(peer::announced_version_record(settings))) {
+    const config_store_t& settings = session_.process().settings();
+    if (!has_screen || !has_room_for_session(settings, session_.callers().hosted) ||
+        !can_switch_sides(start_.program) || !can_switch_sides(peer::announced_version_record(settings))) {
         log_write_l5(log_, "the sides can't be switched");
         return session_.tell_local(local::notice_t(notice_kind_t::switch_sides));
     }

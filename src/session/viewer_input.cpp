@@ -87,11 +87,12 @@ void viewer_input_t::apply_settings() {
                     use_unicode_keys() ? characters_t::all
                     : is_by_place      ? characters_t::none
                                        : characters_t::accents);
-    const bool can_point =
-        session_.permission_state(permission_id_t::user_pointer).is_active() ||
+    const bool has_arrow = session_.permission_state(permission_id_t::user_pointer).is_active();
+    const bool draws =
         std::ranges::any_of(guests_, [](pointer_guest_t* guest) { return guest->wants_pointer(); });
     const bool is_on = is_running_ && input.is_enabled(); // unless he has switched it off himself
-    input_.set_allowed(is_on && input.is_allowed(), is_on && (input.is_allowed() || can_point));
+    input_.set_allowed(is_on && input.is_allowed(),
+                       (is_running_ && draws) || (is_on && (input.is_allowed() || has_arrow)));
 }
 
 void viewer_input_t::set_guests(const std::vector<pointer_guest_t*>& guests) {

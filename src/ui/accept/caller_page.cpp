@@ -228,7 +228,9 @@ string_t caller_page_t::end_text() const {
         return tr("kl.accept.other_user");
     if (*reason_ == tramix_auth_failed || *reason_ == tramix_two_factor_auth_failed ||
         *reason_ == tramix_retry_limit_reached)
-        return tr("kl.accept.wrong_login"); // the other texts are for the caller
+        return tr("kl.accept.wrong_login");                  // the other texts are for the caller
+    if (*reason_ == result_timeout && status_.start_ms == 0) // nobody has answered him
+        return tr("kl.status.chat.session.request.canceled");
     const end_reason_t& end = find_end_reason(*reason_, own_trouble_t::none);
     const bool is_own_rule = // which the caller reads as that of a remote desk
         *reason_ == tramix_incoming_limit_reached || *reason_ == tramix_logon_disabled;

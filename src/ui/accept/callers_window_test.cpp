@@ -57,6 +57,17 @@ TEST_F(callers_window, speaks_of_no_remote_desk_that_is_his_own) {
     });
 }
 
+// Nobody has answered. The network is as good as before.
+TEST_F(callers_window, tells_who_has_waited_in_vain) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        viewer->ask();
+        desktop.wait_for("Accept");
+        viewer->tell_service_end(local::end_t(result_timeout));
+        desktop.wait_for("Session request canceled");
+    });
+}
+
 // Whoever works in a large window wouldn't see that somebody waits.
 TEST_F(callers_window, stays_in_front_until_he_decides) {
     use_windows([&](test_desktop_t& desktop) {
@@ -226,11 +237,14 @@ TEST_F(callers_window, covers_nothing_on_a_low_screen) {
     use_windows([&](test_desktop_t& desktop) {
         const auto viewer = host.connect();
         viewer->ask();
-        const rect_t accept = desktop.wait_for("Accept").place;
-        EXPECT_TRUE(desktop.wait_for_window("Kelvane").contains_rect(accept));
-        const rect_t wish = desktop.wait_for("would like to view your desk.").place;
-        const auto profile = desktop.find("Default"); // or he scrolls to it
-        EXPECT_TRUE(!profile || profile->place.top > wish.bottom);
+        desktop.wait_for("Accept");
+        EXPECT_TRUE(eventually([&] { // the window may still be moved, since it has just come
+            const rect_t accept = desktop.wait_for("Accept").place;
+            const rect_t wish = desktop.wait_for("would like to view your desk.").place;
+            const auto profile = desktop.find("Default"); // or he scrolls to it
+            return desktop.wait_for_window("Kelvane").contains_rect(accept) &&
+                   (!profile || profile->place.top > wish.bottom);
+        }));
         desktop.click("Accept");
         EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
     });

@@ -66,9 +66,11 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         // In full screen, where it isn't seen, the header comes back.
         desktop.click("Display settings");
         desktop.click("Fullscreen mode");
-        desktop.move({500, 400});
-        desktop.move({501, 401});
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("Chat"); }));
+        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
+            desktop.move({500, 400});
+            desktop.move({501, 401});
+            return !desktop.shows("Chat");
+        }));
         say(tell, "Look!");
         desktop.wait_for("Chat");
         desktop.move({502, 402});

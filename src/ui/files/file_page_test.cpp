@@ -170,6 +170,23 @@ TEST_F(file_page, lets_a_name_be_written_before_it_asks) {
     });
 }
 
+// A cable is loose for a moment, and he reads that in the place of the files.
+TEST_F(file_page, gives_no_file_half_a_name_while_the_line_is_silent) {
+    write("here/old.txt", "");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = begin(desktop);
+        desktop.click(row(desktop, "old.txt"));
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        desktop.type("half");
+        host.tell(local::line_t(true));
+        desktop.wait_for("Cancel");
+        host.tell(local::line_t(false));
+        row(desktop, "old.txt");
+        EXPECT_TRUE(std::filesystem::exists(path("here/old.txt")));
+    });
+}
+
 // Other programs call it done all the same.
 TEST_F(file_page, tells_what_could_not_be_copied) {
     write("there/a.txt", "");

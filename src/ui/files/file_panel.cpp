@@ -103,6 +103,7 @@ file_panel_t::~file_panel_t() = default;
 // --- The way to a folder
 
 void file_panel_t::show(const string_t& folder, const file_order_t& order) {
+    next_look_.stop();
     if (dialogs_.has_dialog())
         dialogs_.close_dialog();
     rows_.sort(order);
@@ -367,6 +368,11 @@ void file_panel_t::show_properties() {
 }
 
 void file_panel_t::show_error(io_result_t result) {
+    constexpr uint32_t pause_ms = 300;
+    next_look_.stop();
+    error_ = result;
+    if (is_written_in()) // half a name would become that of a file
+        return next_look_.start(pause_ms);
     dialogs_.show_dialog(message_dialog({.drawing = {"warning", 48, alert_red},
                                          .title = tr("kl.file_browser.error"),
                                          .width = 300,

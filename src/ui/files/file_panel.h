@@ -9,6 +9,7 @@
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/long_list.h"
 #include "ui/toolkit/menu.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -103,6 +104,8 @@ private:
     long_list_t list_;
     menu_t menu_;
     dialog_area_t dialogs_;
+    io_result_t error_ = io_ok; // the last one, which waits for the end of a name
+    ui_timer_t next_look_{[this] { show_error(error_); }};
 };
 
 } // namespace app

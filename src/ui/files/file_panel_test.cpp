@@ -33,14 +33,15 @@ public:
         return files.list(pattern, std::move(tell));
     }
     file_call_t make_folder(const string_t& /*name*/, on_result_t /*then*/) override { return {}; }
-    file_call_t rename(const string_t& /*old_name*/, const string_t& /*new_name*/,
-                       on_result_t then) override {
+    file_call_t rename(const string_t& /*old_name*/, const string_t& new_name, on_result_t then) override {
+        name = new_name;
         renamed = std::move(then);
         return {};
     }
     file_call_t measure(const array_t<string_t>& /*names*/, on_sum_t /*tell*/) override { return {}; }
 
     local_files_t files{test_windows().thread};
+    string_t name;        // the last one that was given
     on_result_t renamed;  // which waits for the answer
     bool is_lost = false; // it is in another folder, and can't leave it
     uint32_t refusals = 0;
@@ -311,6 +312,37 @@ TEST_F(file_panel, copies_what_was_clicked) {
         expect_rows(desktop, ".. sub news.txt picture.png");
         desktop.click("Upload");
         EXPECT_TRUE(eventually([&] { return copied == "picture.png"; })) << copied;
+    });
+}
+
+// And it comes while he writes the name of the next file.
+TEST_F(file_panel, lets_a_name_be_written_before_it_tells_of_an_error) {
+    auto slow = std::make_unique<hasty_files_t>();
+    hasty_files_t& files = *slow;
+    make({}, std::move(slow));
+    use_windows([&](test_desktop_t& desktop) {
+        const auto write_name = [&](const char* name) {
+            desktop.press("F2");
+            desktop.press("ctrl+a");
+            desktop.type(name);
+        };
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        desktop.click(row(desktop, "notes.txt"));
+        write_name("taken");
+        desktop.press("Return");
+        desktop.press("Down");
+        expect_selected("picture.png");
+        write_name("half");
+        test_windows().thread.send([&] {
+            EXPECT_EQ(files.name, "taken");
+            const auto renamed = files.renamed;
+            renamed(io_already_exists);
+        });
+        sleep_ms(500);
+        desktop.type(" written");
+        desktop.press("Return");
+        desktop.wait_for(tr("kl.file_browser.error").c_str());
+        test_windows().thread.send([&] { EXPECT_EQ(files.name, "half written"); });
     });
 }
 

@@ -84,6 +84,10 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     tabs_.on_select({this, &main_window_t::on_select});
     window_.on_close([this] { application_.end(); });
+    window_.on_full_screen_end([this] {
+        if (is_full_screen_)
+            set_full_screen(false);
+    });
     window_.on_focus([this](bool has_it) {
         if (has_it)
             first_page_.refresh();

@@ -16,12 +16,14 @@ TEST_F(stray_keys, decide_nothing) {
         test_other_host_t& host = call();
         desktop.wait_for("Cancel");
         ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
-        std::atomic<bool> is_written = false;
-        std::string text(100, 'a'); // until the first question is there: Tab leads to the call's own button
+        std::atomic<bool> is_asked = false, is_written = false;
+        std::string text;
         for (int i = 0; i < 15; ++i)
             text += "so I go on\twriting \n\x1b";
         const test_pauses_t pauses;
         std::thread writer([&] {
+            while (!is_asked) // before, Tab leads to the call's own button
+                desktop.type("and so on");
             desktop.type(text);
             is_written = true;
         });
@@ -29,6 +31,9 @@ TEST_F(stray_keys, decide_nothing) {
         local::login_question_t code;
         code.kind = local::login_question_t::kind_t::code;
         host.tell(code);
+        // It shows no text before he pauses.
+        eventually([&] { return !desktop.shows("Cancel") || pauses.were_long(); });
+        is_asked = true;
         pause();
         host.tell(accounts);
         pause();

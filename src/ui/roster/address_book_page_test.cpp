@@ -577,6 +577,28 @@ TEST_F(address_book_page, selects_nothing_in_another_book) {
     });
 }
 
+// The relay refuses the name, and he reads that only when he has turned to the other book.
+TEST_F(address_book_page, renames_nothing_in_another_book) {
+    fill(1);
+    relay.add(relay.add_book("Yard"), {test_item("Zoe", 123456789)});
+    auto& books = relay.account.books;
+    books.last().items.first().item_id = books.first().items.first().item_id;
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1));
+        test_windows().thread.send([&] { relay.refusal = vorlix_roster_limit; });
+        desktop.press("F2");
+        desktop.type("Berta");
+        desktop.press("Return");
+        desktop.wait_for("OK");
+        desktop.click("Work");
+        desktop.click("Yard");
+        desktop.click("OK");
+        desktop.wait_for("Zoe, 123456789, Offline");
+        EXPECT_FALSE(ask([&] { return page->has_dialog(); }));
+    });
+}
+
 // While the menu is open, somebody else deletes that one, and the next has its place.
 TEST_F(address_book_page, deletes_no_tag_but_the_clicked_one) {
     fill(3);

@@ -327,22 +327,27 @@ void entries_view_t::rename(uint32_t tile, const string_t& name) {
 }
 
 void entries_view_t::send_name(const entry_row_t& row, const string_t& name) {
+    address_books_t& books = actions_.frame.computers().books;
     drafts_[row.key] = name;
     roster_item_t item = row.shown.item;
     item.name = name;
-    const auto done = [this, item, key = row.key](const string_t& trouble) {
+    // While another book is, one of its entries may have the same number.
+    const auto is_shown = [&books, book = books.current()] { return books.current() == book; };
+    const auto done = [this, item, key = row.key, is_shown](const string_t& trouble) {
         const auto draft = drafts_.find(key);
-        const bool is_shown = draft != drafts_.end(); // else another book may be
-        if (is_shown && draft->second == item.name)
+        if (draft != drafts_.end() && draft->second == item.name)
             drafts_.erase(draft);
         const auto now = std::ranges::find(entries_, key, &entry_row_t::key);
         if (!trouble.is_empty())
-            actions_.tell(trouble, [this, item] { edit(item, item.name); });
-        else if (is_shown && now != entries_.end())
+            actions_.tell(trouble, [this, item, is_shown] {
+                if (is_shown())
+                    edit(item, item.name);
+            });
+        else if (is_shown() && now != entries_.end())
             now->shown.item.name = item.name;
         tiles_.redraw();
     };
-    actions_.frame.computers().books.update(item, actions_.while_there(done));
+    books.update(item, actions_.while_there(done));
 }
 
 } // namespace app

@@ -196,15 +196,38 @@ TEST_F(other_systems_windows, bring_no_header_over_a_full_screen_before_the_butt
         wait_for_picture();
         desktop.click("Display settings");
         desktop.click("Fullscreen mode");
-        desktop.move({500, 400});
-        desktop.move({501, 401});
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("Actions"); }));
+        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
+            desktop.move({500, 400});
+            desktop.move({501, 401});
+            return !desktop.shows("Actions");
+        }));
         desktop.hold();
         EXPECT_TRUE(host.hears("button"));
         desktop.move({501, 0});
         sleep_ms(300);
         EXPECT_FALSE(desktop.shows("Actions"));
         desktop.release();
+        desktop.wait_for("Actions");
+    });
+}
+
+// He may also end it by a key of the window manager.
+TEST_F(other_systems_windows, have_their_header_back_after_a_full_screen) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.click("Display settings");
+        desktop.click("Fullscreen mode");
+        desktop.move({500, 400});
+        desktop.move({501, 401});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Actions"); }));
+        test_windows().thread.send([] {
+            GList* const windows = gtk_window_list_toplevels();
+            for (GList* each = windows; each; each = each->next)
+                gtk_window_unfullscreen(GTK_WINDOW(each->data));
+            g_list_free(windows);
+        });
         desktop.wait_for("Actions");
     });
 }

@@ -2,7 +2,6 @@
 
 #include "channels/sound_receiver.h"
 #include "input/key_codes.h"
-#include "session/admission_rules.h"
 #include "session/viewer_features.h"
 #include "ui/session/menu_button.h"
 #include "ui/session/parts.h"
@@ -133,7 +132,9 @@ items_t switch_sides_item(session_view_t& view) {
         "kl.menu.action.switch_sides",
         "swap_sides",
         [&session] { return switch_sides_dialog(session); },
-        [&session, &settings] { return session.can_switch_sides() && accepts_sessions(settings); })};
+        [&session, &settings] {
+            return session.can_switch_sides() && settings.read_bool("kl.features.accept").value_or(true);
+        })};
 }
 
 items_t ctrl_alt_del_item(session_view_t& view) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/tile_view.h"
 
 namespace app {
 
@@ -112,9 +113,14 @@ void dialog_area_t::keep_focus(GtkWidget* widget) {
 }
 
 void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
-    GtkWidget* const focus = focus_of(gtk());
+    const auto focus = [this] { // in the content
+        GtkWidget* const found = focus_of(gtk());
+        return found && gtk_widget_is_ancestor(found, content_.gtk()) ? found : nullptr;
+    };
+    if (!is_asked_for())
+        tile_view_t::give_up_name(focus());
     if (!dialog_)
-        keep_focus(focus && gtk_widget_is_ancestor(focus, content_.gtk()) ? focus : nullptr);
+        keep_focus(focus());
     dialog_ = std::move(dialog);
     dialog_->set_host(this);
     content_.set_visible(false);

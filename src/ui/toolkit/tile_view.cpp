@@ -12,6 +12,12 @@
 
 namespace app {
 
+namespace {
+
+constexpr const char* edited_in = "edited in";
+
+} // namespace
+
 void tile_selection_t::clear() {
     bool has_changed = false;
     for (tile_view_t* const view : views_) {
@@ -659,6 +665,7 @@ void tile_view_t::edit(uint32_t tile, const std::optional<string_t>& draft) {
         return;
     edited_tile_ = key;
     entry_ = std::make_unique<entry_t>(entry_style_t{}, [this] { end_edit(true); });
+    g_object_set_data(G_OBJECT(entry_->field()), edited_in, this);
     name_before_ = source_.name(find(key, tile));
     entry_->set_text(draft.value_or(name_before_));
     if (replace_input_)
@@ -671,6 +678,11 @@ void tile_view_t::edit(uint32_t tile, const std::optional<string_t>& draft) {
         if (!has_it)
             end_edit(true);
     });
+}
+
+void tile_view_t::give_up_name(GtkWidget* focus) {
+    if (void* const view = focus ? g_object_get_data(G_OBJECT(focus), edited_in) : nullptr)
+        static_cast<tile_view_t*>(view)->end_edit(false);
 }
 
 void tile_view_t::place_entry() {

@@ -118,6 +118,9 @@ public:
     void go_to_start(); // where others have taken the place of all that was there
     void edit(uint32_t tile, const std::optional<string_t>& draft = {}); // its name, or a draft of it
     const string_t& name_before() const { return name_before_; }         // when that began
+    // Something comes over the field with the focus, and nobody has asked for it: who writes a name there
+    // keeps the old one. Half of the new one would count, since the focus goes.
+    static void give_up_name(GtkWidget* focus);
     std::optional<row_key_t> edited() const { return entry_ ? std::optional(edited_tile_) : std::nullopt; }
     std::optional<uint32_t> cursor_tile() const; // which a menu is for, if it's in this view
     // The one that was chosen has gone, and the next one has the cursor.

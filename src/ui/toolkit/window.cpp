@@ -41,6 +41,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_delete>("delete-event")
         .connect<&window_t::on_focus_event>("focus-in-event")
         .connect<&window_t::on_focus_event>("focus-out-event")
+        .connect<&window_t::on_key>("key-press-event")
         .connect<&window_t::on_state>("window-state-event")
         .connect<&window_t::on_size_request>("size-request")
         .connect<&window_t::on_map>("map")
@@ -168,9 +169,17 @@ bool window_t::on_focus_event(GdkEventFocus* event) {
     return false;
 }
 
+// Tiling window managers, for instance, make no icons: whoever writes here still has it before him.
+bool window_t::on_key(GdkEventKey* /*event*/) {
+    is_minimized_ = false;
+    return false;
+}
+
 bool window_t::on_state(GdkEventWindowState* event) {
     if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_ICONIFIED)
         is_minimized_ = false; // the user has taken it back
+    if (event->changed_mask & ~event->new_window_state & GDK_WINDOW_STATE_FULLSCREEN)
+        call_handler(full_screen_ended_);
     call_handler(seen_,
                  !(event->new_window_state & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN)));
     return false;

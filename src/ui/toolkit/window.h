@@ -39,6 +39,8 @@ public:
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
     void on_seen(callable_t<void(bool is_seen)> seen) { seen_ = std::move(seen); } // else it is an icon
+    // It doesn't fill the screen any more, perhaps by the window manager's own menu or key.
+    void on_full_screen_end(callable_t<void()> ended) { full_screen_ended_ = std::move(ended); }
 
 protected:
     window_t(GtkWidget* made, const window_style_t& style);
@@ -46,6 +48,7 @@ protected:
 private:
     bool on_delete(GdkEvent* event);
     bool on_focus_event(GdkEventFocus* event);
+    bool on_key(GdkEventKey* event);
     bool on_state(GdkEventWindowState* event);
     void on_size_request(GtkRequisition* needed);
     void on_map();
@@ -57,6 +60,7 @@ private:
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(bool)> seen_;
+    callable_t<void()> full_screen_ended_;
 };
 
 extent_t screen_size(); // at 96 dpi

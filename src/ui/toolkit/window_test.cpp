@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "ui/test_windows.h"
+#include "ui/toolkit/entry.h"
 #include "ui/toolkit/label.h"
 #include "ui/toolkit/test_signals.h"
 
@@ -23,6 +24,30 @@ TEST(window, draws_nothing_before_it_has_its_place) {
             gtk_main_iteration();
         window.hide();
     }
+}
+
+// Somebody calls while he writes there, and his next keys would be for another program.
+TEST(window, stays_where_the_window_manager_makes_no_icon) {
+    gtk_thread_t& ui = test_windows().thread;
+    entry_t entry;
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, entry));
+    gtk_window_set_type_hint(GTK_WINDOW(window.gtk()), GDK_WINDOW_TYPE_HINT_TOOLBAR); // it has none
+    use_windows([&](test_desktop_t& desktop) {
+        const auto writes = [&](const char* key, const char* text) {
+            desktop.press(key);
+            return eventually([&] { return desktop.find(text).has_value(); });
+        };
+        ui.send([&] {
+            window.show();
+            entry.grab_focus();
+        });
+        desktop.turn_to("test");
+        wait_for_keys(window);
+        ui.send([&] { window.minimize(); });
+        EXPECT_TRUE(writes("a", "a"));
+        ui.send([&] { window.show_aside(); });
+        EXPECT_TRUE(writes("b", "ab"));
+    });
 }
 
 } // namespace
