@@ -93,7 +93,7 @@ private:
     std::optional<bool> choice(permission_id_t permission) const override;
     void choose(permission_id_t permission, bool on) override;
     bool can_choose(permission_id_t permission) const override {
-        return permission != permission_id_t::clipboard || !choice_ || !choice_->is_fixed();
+        return permission != permission_id_t::clipboard || !choice_ || choice_->can_choose();
     }
     bool may_pass(permission_id_t permission = permission_id_t::clipboard) const;
 

@@ -280,14 +280,12 @@ bool screen_t::fit_mode(const string_t& name, extent_t size) {
         is_done = !best || best->id == crtc->mode;
         if (is_done)
             return;
-        const bool is_first = old_modes_.emplace(monitor->output_id, crtc->mode).second;
-        const RRMode fitted_before = std::exchange(fitted_modes_[monitor->output_id], best->id);
+        const auto before = fitted_;
+        fitted_.try_emplace(monitor->output_id, modes_t{crtc->mode}).first->second.fitted = best->id;
         note_old_modes();
         is_done = set_mode(randr, *crtc, output->crtc, best->id);
         if (!is_done) {
-            fitted_modes_[monitor->output_id] = fitted_before;
-            if (is_first)
-                old_modes_.erase(monitor->output_id);
+            fitted_ = before;
             note_old_modes();
         }
     });
@@ -299,10 +297,10 @@ bool screen_t::restore_mode(const string_t& name) {
     x11_.send([&] {
         const screen_layout_t now = layout();
         const monitor_t* const monitor = now.find(name);
-        const auto old = monitor ? old_modes_.find(monitor->output_id) : old_modes_.end();
-        is_done = monitor && (old == old_modes_.end() || set_old_mode(x11_, old->first, old->second));
-        if (is_done && old != old_modes_.end()) {
-            old_modes_.erase(old);
+        const auto known = monitor ? fitted_.find(monitor->output_id) : fitted_.end();
+        is_done = monitor && (known == fitted_.end() || set_old_mode(x11_, known->first, known->second.old));
+        if (is_done && known != fitted_.end()) {
+            fitted_.erase(known);
             note_old_modes();
         }
     });
@@ -311,12 +309,12 @@ bool screen_t::restore_mode(const string_t& name) {
 
 // The user may have turned to a projector since then. A monitor that is off for a moment has no mode.
 void screen_t::forget_replaced_modes() {
-    if (old_modes_.empty())
+    if (fitted_.empty())
         return;
     const randr_t randr(x11_);
-    const size_t replaced = std::erase_if(old_modes_, [&](const auto& old) {
-        const RRMode mode = current_mode(randr, old.first);
-        return mode && mode != fitted_modes_[old.first];
+    const size_t replaced = std::erase_if(fitted_, [&](const auto& known) {
+        const RRMode mode = current_mode(randr, known.first);
+        return mode && mode != known.second.fitted;
     });
     if (replaced > 0)
         note_old_modes();
@@ -324,8 +322,8 @@ void screen_t::forget_replaced_modes() {
 
 void screen_t::note_old_modes() {
     std::vector<unsigned long> modes;
-    for (const auto& [output, mode] : old_modes_)
-        modes.insert(modes.end(), {output, mode, fitted_modes_[output]});
+    for (const auto& [output, known] : fitted_)
+        modes.insert(modes.end(), {output, known.old, known.fitted});
     XChangeProperty(x11_.display(),
                     x11_.root_window(),
                     old_modes_property(x11_),
@@ -338,10 +336,10 @@ void screen_t::note_old_modes() {
 
 void screen_t::restore_modes() {
     x11_.send([this] {
-        if (old_modes_.empty())
+        if (fitted_.empty())
             return;
-        std::erase_if(old_modes_, [this](const auto& old) {
-            const bool is_done = set_old_mode(x11_, old.first, old.second);
+        std::erase_if(fitted_, [this](const auto& known) {
+            const bool is_done = set_old_mode(x11_, known.first, known.second.old);
             if (!is_done)
                 log_write_l5(log_, "a monitor's old mode couldn't be restored");
             return is_done;

@@ -88,7 +88,11 @@ private:
     // Only "x11" touches what follows.
     bool is_reading_soon_ = false;
     std::vector<listener_t> listeners_;
-    std::map<unsigned long, unsigned long> old_modes_, fitted_modes_; // by output
+    struct modes_t {
+        unsigned long old; // before the first fit_mode()
+        unsigned long fitted = 0;
+    };
+    std::map<unsigned long, modes_t> fitted_; // by output
 };
 
 // Gives the monitors the modes back that a killed process has changed.

@@ -85,6 +85,8 @@ public:
         choices_.on_change_(); // the store tells nothing where another window has chosen the same before
     }
     bool is_fixed() const { return common_ && common_->is_fixed(); }
+    // Where it is fixed, too, while something else holds for now.
+    bool can_choose() const { return !is_fixed() || get() != common_->get(); }
     void set_for_now(T value) { // until the next choice, which may be remembered
         const std::lock_guard guard(choices_.mutex_);
         chosen_ = value;

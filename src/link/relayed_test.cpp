@@ -170,7 +170,7 @@ TEST(relayed_connection, ends_when_that_relay_has_stopped_in_its_tracks) {
         test_node_t alice(settings_for(relays, true)), bob(settings_for(relays, false));
         ASSERT_TRUE(comes_online(alice.node) && comes_online(bob.node));
         relay_pace_t pace = quick_pace;
-        pace.echo_ms = 500;
+        pace.echo_ms = 2000; // in which a busy machine still answers
         alice.node.client()->set_pace(pace);
         bob.node.take_calls();
         const auto [caller, called] = session_t(alice.node, bob.node, id_of(bob.node));

@@ -474,9 +474,7 @@ void accept_session_t::settle() {
         }
         features_.update(now.permissions);
         if (is_remembered && (!told_ || told_->profile != now.profile))
-            control_.post([this, id = now.viewer.id, profile = now.profile] { // it may wait for a disk
-                profiles_.remember_session(id, profile);
-            });
+            profiles_.remember_session(now.viewer.id, now.profile);
         tell_permissions(now);
         // A viewer's window that has seen another user here heeds no news of the keyboard before that.
         if (peer::has_channel(now.channel_mask, peer::session_channel_bit_t::tramix))

@@ -205,6 +205,23 @@ TEST_F(viewer_with_clipboard, keeps_it_whatever_the_host_says_until_he_chooses_o
     });
 }
 
+// A customised build has it on. It is off after such a switch there, too.
+TEST_F(viewer_with_clipboard, may_have_it_back_where_that_is_fixed) {
+    constexpr permission_id_t text = permission_id_t::clipboard;
+    settings.add_text_layer(layer_id_t::custom_overrides, "kl.security.frontend_clipboard=1\n");
+    ASSERT_TRUE(host->hears("call"));
+    local::session_start_t start;
+    start.keeps_clipboard = true;
+    host->tell(start);
+    host->set_permission(text, true);
+    with_session([&](session_t& session) {
+        ASSERT_TRUE(eventually([&] { return session.permission_state(text).is_active(); }));
+        EXPECT_TRUE(session.can_choose(text));
+        session.request_permission(text, true);
+        EXPECT_FALSE(session.can_choose(text));
+    });
+}
+
 TEST_F(viewer_with_clipboard, takes_files_from_hosts_with_one_right_for_all_that_is_copied) {
     host->let_in({}, {permission_id_t::clipboard});
     ASSERT_TRUE(window.hears("state 4"));

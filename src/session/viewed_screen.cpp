@@ -200,7 +200,7 @@ void viewed_screen_t::begin() {
     follower_.set_active(-1, monotonic_ms());          // until the host tells it
     there_ = {{session_command_t::move_size_help, 0}}; // what is off at first
     quality_.reset();
-    is_adapted_ = false;
+    adapted_to_.reset();
     session_.command(session_command_t::send_screen, 1);
     request_refresh();
 }
@@ -288,13 +288,13 @@ void viewed_screen_t::note_pointer() {
 
 void viewed_screen_t::set_dimensions(extent_t view) {
     constexpr int most = 0x7fff;
-    is_adapted_ = true;
+    adapted_to_ = view;
     session_.command(session_command_t::fit_mode,
                      std::clamp(view.width, 0, most) << 16 | std::clamp(view.height, 0, most));
 }
 
 void viewed_screen_t::reset_resolution() {
-    is_adapted_ = false;
+    adapted_to_.reset();
     session_.command(session_command_t::reset_mode, 0);
 }
 

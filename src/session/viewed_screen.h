@@ -37,9 +37,10 @@ public:
 
     void set_dimensions(extent_t view); // has the screen there take the mode that fits best
     void reset_resolution();            // and gives it its own back
-    bool is_adapted() const { return is_adapted_; }
-    void on_refused_mode() { is_adapted_ = false; } // the monitor there keeps its own
-    void request_refresh();                         // of all that isn't a picture
+    // To which view it is adapted; none while the monitor there has its own mode.
+    const std::optional<extent_t>& adapted_to() const { return adapted_to_; }
+    void on_refused_mode() { adapted_to_.reset(); }
+    void request_refresh(); // of all that isn't a picture
 
     // After each frame that is shown, until null takes its place.
     void on_fragments(callable_t<void(const fragment_map_t&)> look);
@@ -99,7 +100,7 @@ private:
     posix_timer_t follow_timer_;
     std::map<session_command_t, int32_t> there_; // what has been asked of the host
     std::optional<std::array<uint32_t, 4>> quality_;
-    bool is_adapted_ = false;
+    std::optional<extent_t> adapted_to_;
     callable_t<void(const fragment_map_t&)> look_at_fragments_;
     std::atomic<bool> shows_fragments_ = false; // for all threads
 };

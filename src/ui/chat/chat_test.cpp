@@ -64,13 +64,7 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         EXPECT_FALSE(is_open());
 
         // In full screen, where it isn't seen, the header comes back.
-        desktop.click("Display settings");
-        desktop.click("Fullscreen mode");
-        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
-            desktop.move({500, 400});
-            desktop.move({501, 401});
-            return !desktop.shows("Chat");
-        }));
+        fill_screen();
         say(tell, "Look!");
         desktop.wait_for("Chat");
         desktop.move({502, 402});

@@ -191,7 +191,7 @@ private:
         next_look_.stop();
         if (dialogs_.has_dialog() || questions_.empty())
             return;
-        if (here_.is_written_in() || there_.is_written_in()) // half a name would become that of a file
+        if (here_.is_written_in() || there_.is_written_in()) // he would lose half a name
             return next_look_.start(pause_ms);
         const uint32_t id = questions_.front().id;
         const uint32_t item = questions_.front().question->id;

@@ -371,7 +371,7 @@ void file_panel_t::show_error(io_result_t result) {
     constexpr uint32_t pause_ms = 300;
     next_look_.stop();
     error_ = result;
-    if (is_written_in()) // half a name would become that of a file
+    if (is_written_in()) // he would lose half a name
         return next_look_.start(pause_ms);
     dialogs_.show_dialog(message_dialog({.drawing = {"warning", 48, alert_red},
                                          .title = tr("kl.file_browser.error"),

@@ -68,6 +68,17 @@ protected:
             return !has_dialog && !desktop.shows("Cancel");
         }));
     }
+    // After wait_for_picture(). The header goes once the pointer has left it.
+    static void fill_screen() {
+        test_desktop_t& desktop = test_windows().desktop;
+        desktop.click("Display settings");
+        desktop.click("Fullscreen mode");
+        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
+            desktop.move({500, 400});
+            desktop.move({501, 401});
+            return !desktop.shows("Actions");
+        }));
+    }
     // What the service says, or that there is none.
     void set_network(const ref_ptr<ipc::network_state_t>& state, bool has_service = true) {
         test_windows().thread.send([&] {

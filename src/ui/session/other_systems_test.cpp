@@ -194,13 +194,7 @@ TEST_F(other_systems_windows, bring_no_header_over_a_full_screen_before_the_butt
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         wait_for_picture();
-        desktop.click("Display settings");
-        desktop.click("Fullscreen mode");
-        EXPECT_TRUE(eventually([&] { // a menu that still closes takes what the pointer does
-            desktop.move({500, 400});
-            desktop.move({501, 401});
-            return !desktop.shows("Actions");
-        }));
+        fill_screen();
         desktop.hold();
         EXPECT_TRUE(host.hears("button"));
         desktop.move({501, 0});
@@ -217,17 +211,23 @@ TEST_F(other_systems_windows, have_their_header_back_after_a_full_screen) {
         test_other_host_t& host = call();
         host.let_in(peer::own_version_record(), {permission_id_t::input});
         wait_for_picture();
-        desktop.click("Display settings");
-        desktop.click("Fullscreen mode");
-        desktop.move({500, 400});
-        desktop.move({501, 401});
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("Actions"); }));
-        test_windows().thread.send([] {
-            GList* const windows = gtk_window_list_toplevels();
-            for (GList* each = windows; each; each = each->next)
-                gtk_window_unfullscreen(GTK_WINDOW(each->data));
-            g_list_free(windows);
-        });
+        fill_screen();
+        // Not before the window manager has filled the screen: it would do both before GTK looks.
+        EXPECT_TRUE(eventually([&] {
+            bool is_full = false;
+            test_windows().thread.send([&] {
+                GList* const windows = gtk_window_list_toplevels();
+                for (GList* each = windows; each; each = each->next) {
+                    GdkWindow* const own = gtk_widget_get_window(GTK_WIDGET(each->data));
+                    if (!own || !(gdk_window_get_state(own) & GDK_WINDOW_STATE_FULLSCREEN))
+                        continue;
+                    is_full = true;
+                    gtk_window_unfullscreen(GTK_WINDOW(each->data));
+                }
+                g_list_free(windows);
+            });
+            return is_full;
+        }));
         desktop.wait_for("Actions");
     });
 }

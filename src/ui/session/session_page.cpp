@@ -513,13 +513,12 @@ void session_page_t::adapt_resolution(bool on) {
     if (!on)
         return session().screen().reset_resolution();
     adapted_monitor_ = seen_;
-    adapted_to_ = whole_view();
-    session().screen().set_dimensions(adapted_to_);
+    session().screen().set_dimensions(whole_view());
 }
 
 // The window may stand on another screen by now, or show another monitor: then it can be adapted anew.
 bool session_page_t::is_adapted() {
-    return session().screen().is_adapted() && adapted_monitor_ == seen_ && adapted_to_ == whole_view();
+    return adapted_monitor_ == seen_ && session().screen().adapted_to() == whole_view();
 }
 
 extent_t session_page_t::whole_view() {

@@ -110,8 +110,7 @@ private:
     uint8_t seen_ = 0;            // the monitor in the view
     uint8_t wanted_ = 0;          // that the user has chosen: it has no picture yet while another one is seen
     bool is_choice_open_ = false; // the other computer may still send the one from before
-    uint8_t adapted_monitor_ = 0; // the last one whose resolution was adapted, and to what
-    extent_t adapted_to_;
+    uint8_t adapted_monitor_ = 0; // the last one whose resolution was adapted
     bool is_header_shown_ = true;
     bool is_header_held_ = false;
     bool has_unseen_ = false;       // it was held behind another page
