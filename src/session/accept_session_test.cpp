@@ -68,6 +68,8 @@ TEST_F(accept_session, begins_when_the_user_accepts) {
     ASSERT_TRUE(asked) << "the service hears that he is asked";
     EXPECT_EQ(asked->reason, local::permissions_t::reason_t::asked) << "nobody has granted anything";
     viewer->press(KC_A);
+    viewer->tell_service_end(local::route_t());
+    ASSERT_TRUE(eventually([&] { return host.status().route != nullptr; })) << "the key has come before it";
     host.decide([](accept_session_t& session) {
         session.set_permission(input, true);
         session.set_permission(user_pointer, true); // nothing does that
