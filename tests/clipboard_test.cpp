@@ -17,15 +17,6 @@ bool can_paste(const person_t& who, const std::string& text) {
     return eventually([&] { return clipboard_of(who) == text; });
 }
 
-void meet(person_t& anna, person_t& bert) {
-    test_machine_t::join(anna.machine, "10.0.0.1", bert.machine, "10.0.0.2");
-    anna.open_window();
-    bert.open_window();
-    anna.call(bert.own_address());
-    bert.desktop.click("Accept");
-    anna.wait_until_in();
-}
-
 TEST_F(clipboard, is_shared_for_as_long_as_both_want_it) {
     person_t anna, bert;
     meet(anna, bert);

@@ -213,12 +213,7 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
 // He has only tried the program, and she installs it on his computer while she helps him.
 TEST_F(sharing, switches_sides_also_where_the_computer_has_got_a_service) {
     person_t viewer, host;
-    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
-    viewer.open_window();
-    host.open_window();
-    viewer.call(host.own_address());
-    host.desktop.click("Accept");
-    viewer.wait_until_in();
+    meet(viewer, host);
     const child_process_t common = host.machine.start({.arguments = {PROGRAM, "--service"}});
     ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-status") == "offline"; }));
     viewer.choose("Actions", "Switch sides");

@@ -13,12 +13,7 @@ using sound_between_computers = machines_test_t;
 TEST_F(sound_between_computers, is_heard_where_both_want_it) {
     person_t viewer, host;
     const test_speaker_t viewers(viewer.machine), hosts(host.machine);
-    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
-    viewer.open_window();
-    host.open_window();
-    viewer.call(host.own_address());
-    host.desktop.click("Accept");
-    viewer.wait_until_in();
+    meet(viewer, host);
 
     const auto there = viewers.ear();
     std::vector<int16_t> tone(48000);

@@ -210,4 +210,14 @@ private:
     std::optional<child_process_t> paper_;
 };
 
+// Both have a window open, and the host has let the viewer in.
+inline void meet(person_t& viewer, person_t& host) {
+    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
+    viewer.open_window();
+    host.open_window();
+    viewer.call(host.own_address());
+    host.desktop.click("Accept");
+    viewer.wait_until_in();
+}
+
 } // namespace app

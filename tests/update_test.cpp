@@ -116,12 +116,7 @@ TEST_F(update, to_a_service_of_the_computer_waits_for_the_rest_of_an_address) {
 // Somebody has helped him before that, and he hasn't read yet that she has gone.
 TEST_F(update, to_a_service_of_the_computer_ends_the_old_window_of_callers) {
     person_t viewer, host;
-    test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
-    viewer.open_window();
-    host.open_window();
-    viewer.call(host.own_address());
-    host.desktop.click("Accept");
-    viewer.wait_until_in();
+    meet(viewer, host);
     viewer.close_window();
     EXPECT_TRUE(eventually([&] { return host.is_asked_to_look(); }));
     const child_process_t common = host.machine.start({.arguments = {PROGRAM, "--service"}});

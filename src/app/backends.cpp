@@ -60,10 +60,7 @@ void backends_t::on_processes_changed() {
 // The process that does so has the place of the killed one until it ends: another backend would lose what it
 // has just taken.
 void backends_t::clean_up_after(backend_t& backend) {
-    string_array_t arguments = {option_of(mode::unblock_input)};
-    for (const uint32_t device : backend.blocked_devices)
-        arguments.push(string_format("%u", device));
-    arguments.push("--"); // ends the numbers, and is gone: the installation comes behind it
+    const string_array_t arguments = unblock_arguments(backend.blocked_devices);
     backend = {.screen = backend.screen, .state = backend_t::state_t::is_cleaned_up_after};
     fiber::fiber_spawn([this, &backend, arguments] { // nobody removes it before it has a process
         backend.process = launcher_.start(backend.screen, arguments);

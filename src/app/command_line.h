@@ -6,6 +6,7 @@
 #include "base/bytes/blob.h"
 #include "base/containers/string_lists.h"
 #include "base/names.h"
+#include "base/text/format.h"
 #include "config/app_paths.h"
 
 namespace app {
@@ -59,6 +60,15 @@ private:
 
 // The option that leads to a mode, to name it in messages and to start it. "" for a number without one.
 char_view_t option_of(process_mode_t mode);
+// Of a process that gives a user these devices back.
+template <class Number>
+string_array_t unblock_arguments(const array_t<Number>& devices) {
+    string_array_t arguments = {option_of(mode::unblock_input)};
+    for (const Number device : devices)
+        arguments.push(string_format("%i", static_cast<int32_t>(device)));
+    arguments.push("--"); // ends the numbers, and is gone: the installation comes behind it
+    return arguments;
+}
 // Whether somebody gives it as a command, and takes the exit status for its success.
 bool is_command(process_mode_t mode);
 

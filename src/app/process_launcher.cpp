@@ -68,14 +68,19 @@ std::optional<int> child_program_t::status() {
 
 // The file may have been replaced by an update. Its new version wouldn't find this one's service, so the link
 // is used that leads to the old file.
-child_program_t start_again(const installation_t& installation, const string_array_t& arguments,
-                            program_t program) {
-    program.file = "/proc/self/exe";
-    program.arguments = {program_name()};
+static child_program_t start_for(const installation_t& installation, const string_array_t& arguments,
+                                 program_t program) {
     program.arguments.append_all(arguments);
     program.arguments.append_all(installation.arguments());
     program.is_new_session = true;
     return child_program_t(process_start(program));
+}
+
+child_program_t start_again(const installation_t& installation, const string_array_t& arguments,
+                            program_t program) {
+    program.file = "/proc/self/exe";
+    program.arguments = {program_name()};
+    return start_for(installation, arguments, std::move(program));
 }
 
 string_t newer_program() {
@@ -96,10 +101,7 @@ child_program_t start_newer(const installation_t& installation, const string_arr
         return start_again(installation, arguments);
     program_t program;
     program.arguments = {newer};
-    program.arguments.append_all(arguments);
-    program.arguments.append_all(installation.arguments());
-    program.is_new_session = true;
-    return child_program_t(process_start(program));
+    return start_for(installation, arguments, std::move(program));
 }
 
 process_launcher_t::process_launcher_t(const installation_t& installation, dispatcher_t& workers,

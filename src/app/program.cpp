@@ -80,10 +80,7 @@ void choose_display(const login_session_t& screen) {
 // What a user's programs have may also name code that they load. It must find neither root's rights nor the
 // terminal from which root has come, where it could type. So root starts it as the service does.
 int unblock_as_user(const login_session_t& screen, const process_start_t& start) {
-    string_array_t arguments = {option_of(mode::unblock_input)};
-    for (const int32_t device : start.arguments.unblock_numbers)
-        arguments.push(string_format("%i", device));
-    arguments.push("--"); // ends the numbers, and is gone: the installation comes behind it
+    const string_array_t arguments = unblock_arguments(start.arguments.unblock_numbers);
     const auto program = program_with(login_session_environment(screen), screen.user_id);
     child_program_t child =
         program ? start_again(start.installation, arguments, *program) : child_program_t();

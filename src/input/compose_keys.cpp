@@ -11,8 +11,7 @@
 namespace app {
 
 static bool begins_sequence(uint32_t keysym) {
-    return keysym == XKB_KEY_Multi_key ||
-           (keysym >= XKB_KEY_dead_grave && keysym <= XKB_KEY_dead_longsolidusoverlay);
+    return keysym == XKB_KEY_Multi_key || keysym_is_dead(keysym);
 }
 
 void compose_keys_t::deleter_t::operator()(xkb_compose_state* state) const {

@@ -36,8 +36,8 @@ constexpr uint32_t layouts = 3 << 13;            // all but the first, where one
 
 // Alt + ^ changes windows, and waits for no letter.
 static bool is_command(const view_key_event_t& event) {
-    return event.keysym >= XKB_KEY_dead_grave && event.keysym <= XKB_KEY_dead_longsolidusoverlay &&
-           event.state & (ControlMask | Mod1Mask | Mod4Mask) && !(event.state & levels);
+    return keysym_is_dead(event.keysym) && event.state & (ControlMask | Mod1Mask | Mod4Mask) &&
+           !(event.state & levels);
 }
 
 struct modifier_t {

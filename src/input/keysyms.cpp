@@ -9,4 +9,8 @@ char32_t keysym_character(uint32_t keysym) {
     return is_function ? 0 : xkb_keysym_to_utf32(keysym);
 }
 
+bool keysym_is_dead(uint32_t keysym) {
+    return keysym >= XKB_KEY_dead_grave && keysym <= XKB_KEY_dead_longsolidusoverlay;
+}
+
 } // namespace app

@@ -8,4 +8,6 @@ namespace app {
 // Return, and those of the keypad count as keys without one.
 char32_t keysym_character(uint32_t keysym);
 
+bool keysym_is_dead(uint32_t keysym); // an accent that waits for its letter
+
 } // namespace app

@@ -21,6 +21,18 @@ protected:
     static profile_choice_t named(const char* name) {
         return {.kind = profile_choice_t::kind_t::named, .name = name};
     }
+    // He comes for these channels only, and may do all that they serve.
+    static void let_in(test_visitor_t& viewer, uint32_t channels, uint32_t service_rights = 0) {
+        local::visitor_t visitor;
+        visitor.channel_mask = channels;
+        visitor.service_rights = service_rights;
+        viewer.tell_service_end(visitor);
+        local::admission_t admission;
+        admission.channel_mask = channels;
+        admission.profile = named("_full_access");
+        viewer.tell_service_end(admission);
+        EXPECT_TRUE(eventually([&] { return viewer.reports() == all_permissions.size(); }));
+    }
     void remember(uint32_t id, std::initializer_list<permission_id_t> granted) {
         permission_profile_t profile;
         for (const permission_id_t permission : all_permissions)
@@ -453,14 +465,7 @@ TEST_F(accept_session, brings_no_keyboard_to_who_calls_for_files) {
     test_host_t host(settings);
     const auto viewer = host.connect();
     constexpr uint32_t all_but_the_screen = 254;
-    local::visitor_t visitor;
-    visitor.channel_mask = all_but_the_screen;
-    viewer->tell_service_end(visitor);
-    local::admission_t admission;
-    admission.channel_mask = all_but_the_screen;
-    admission.profile = named("_full_access");
-    viewer->tell_service_end(admission);
-    EXPECT_TRUE(eventually([&] { return viewer->reports() == all_permissions.size(); }));
+    let_in(*viewer, all_but_the_screen);
     EXPECT_TRUE(viewer->state(input).is_allowed());
     EXPECT_FALSE(viewer->state(input).is_supported());
     EXPECT_FALSE(viewer->state(block_input).is_supported());
@@ -479,15 +484,7 @@ TEST_F(accept_session, has_tunnels_and_a_vpn_for_who_calls_for_files) {
     test_host_t host(settings);
     const auto viewer = host.connect();
     constexpr uint32_t files_and_chat = 10;
-    local::visitor_t visitor;
-    visitor.channel_mask = files_and_chat;
-    visitor.service_rights = UINT32_MAX;
-    viewer->tell_service_end(visitor);
-    local::admission_t admission;
-    admission.channel_mask = files_and_chat;
-    admission.profile = named("_full_access");
-    viewer->tell_service_end(admission);
-    EXPECT_TRUE(eventually([&] { return viewer->reports() == all_permissions.size(); }));
+    let_in(*viewer, files_and_chat, UINT32_MAX);
     for (const permission_id_t right : {file_manager, tcp_tunnel, vpn})
         EXPECT_TRUE(viewer->state(right).is_active()) << permission_trace_name(right);
     EXPECT_FALSE(viewer->state(input).is_supported());

@@ -52,7 +52,8 @@ bool has_changed(const string_t& path, const struct stat& old) {
     const bool is_same = stat(path.c_str(), &now) == 0 && now.st_size == old.st_size &&
                          now.st_mtim.tv_sec == old.st_mtim.tv_sec &&
                          now.st_mtim.tv_nsec == old.st_mtim.tv_nsec;
-    errno = EAGAIN;
+    if (!is_same)
+        errno = EAGAIN;
     return !is_same;
 }
 
