@@ -66,7 +66,7 @@ void scheduler_t::end_fibers() {
 }
 
 void scheduler_t::step() {
-    if (!ready_.empty() || !taken_calls_.empty())
+    if (!ready_.empty() || !taken_calls_.empty() || !calls_->is_empty())
         calls_->wakeup().signal(); // look what else there is, without waiting for it
     poller_.wait(next_timeout());
     run_timers();

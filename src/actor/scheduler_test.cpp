@@ -166,6 +166,27 @@ TEST(scheduler, wakes_up_for_a_timer_that_another_thread_adds) {
     });
 }
 
+// Seven calls are a turn here, and each is as long as that. The last one comes while the first turn runs, and the
+// second one ends with those that are already taken.
+TEST(scheduler, hears_a_call_that_comes_in_a_long_turn) {
+    run_in_fiber([] {
+        fiber_t& self = calling_fiber();
+        scheduler_t& scheduler = self.scheduler();
+        const auto start = steady_clock::now();
+        scheduler.post_call([&] {
+            for (int i = 0; i < 13; ++i) {
+                scheduler.post_call([&, i] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                    if (i == 0)
+                        scheduler.post_call([&] { self.post(make_ref<number_msg_t>(1)); });
+                });
+            }
+        });
+        fiber_wait_for<number_msg_t>(20000);
+        EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(10));
+    });
+}
+
 TEST(scheduler, serves_timers_while_fibers_keep_themselves_or_each_other_busy) {
     run_in_fiber([] {
         ref_ptr<fiber_t> alone, ping, pong;
