@@ -92,21 +92,24 @@ TEST_F(local_paths, need_no_trace_of_connections) {
 // A whole computer with its users, which is a directory of the test's own.
 class system_paths : public testing::Test {
 protected:
-    enum : uint32_t { root = 0, anna = 1001, ben = 1002 };
+    enum : uint32_t { root = 0, anna = 1001, ben = 1002, eve = 1003 };
 
     void SetUp() override {
         if (geteuid() != 0)
             GTEST_SKIP() << "Only root can change the root directory and make files of several users.";
         for (const char* name :
-             {"etc", "home/anna", "home/ben", "tmp", "var/lib/AccountsService/users", "var/log"})
+             {"etc", "home/anna", "home/ben", "home/eve", "tmp", "var/lib/AccountsService/users", "var/log"})
             std::filesystem::create_directories((computer / name).c_str());
         write_file(computer / "etc/passwd",
                    "root:x:0:0::/root:/bin/sh\n"
                    "anna:x:1001:1001::/home/anna:/bin/sh\n"
-                   "ben:x:1002:1002::/home/ben:/bin/sh\n");
+                   "ben:x:1002:1002::/home/ben:/bin/sh\n"
+                   "eve:x:1003:1003::/home/eve:/bin/sh\n");
+        write_file(computer / "etc/group", "sudo:x:27:anna\nadmin:x:28:ben\nusers:x:100:eve\n");
         ASSERT_EQ(chmod(computer.path().c_str(), 0755), 0);
         give("home/anna", anna);
         give("home/ben", ben);
+        give("home/eve", eve);
     }
 
     void give(const char* path, uint32_t user) {
@@ -121,7 +124,9 @@ protected:
     }
     void add_old_config(const std::string& name, uint32_t user) {
         for (const char* file : {"service", "system"})
-            add_file("home/" + name + "/.kelvane/" + file + ".conf", user, (name + "'s " + file).c_str());
+            add_file(
+                "home/" + name + "/.kelvane/" + file + ".conf", user, (name + "=" + file + "\n").c_str());
+        give(("home/" + name + "/.kelvane").c_str(), user);
     }
 
     // In a process of this user that can't leave the computer, while somebody else sits at its screen.
@@ -149,15 +154,17 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
         ASSERT_EQ(file_remove(whole), io_ok);
         make(whole.c_str());
     };
+    const auto remove_annas = [&] { std::filesystem::remove_all((computer / "home/anna/.kelvane").c_str()); };
     const char* const annas_secrets = "home/anna/.kelvane/service.conf";
+    const char* const annas = "anna=service\n";
     const struct {
         const char* case_name;
         uint32_t at_screen;
         std::function<void()> prepare;
         const char* taken;
     } cases[] = {
-        {"the one at the screen", anna, [&] { add_old_config("ben", ben); }, "anna's service"},
-        {"the only one", root, [] {}, "anna's service"},
+        {"the one at the screen", anna, [&] { add_old_config("ben", ben); }, annas},
+        {"the only one", root, [] {}, annas},
         {"none of several", root, [&] { add_old_config("ben", ben); }, ""},
         {"a link",
          anna,
@@ -176,19 +183,60 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
              std::filesystem::remove_all((computer / "home/ben/.kelvane").c_str());
              symlink("/home/anna/.kelvane", (computer / "home/ben/.kelvane").c_str());
          },
-         "anna's service"},
+         annas},
+        // Eve can't become root, and would like to.
+        {"Eve at the screen", eve, [&] { add_old_config("eve", eve); }, annas},
+        {"Eve alone",
+         eve,
+         [&] {
+             remove_annas();
+             add_old_config("eve", eve);
+         },
+         ""},
+        {"Eve's folder in the home of one who can",
+         anna,
+         [&] {
+             remove_annas();
+             add_old_config("anna", eve);
+         },
+         ""},
+        {"a folder in which Eve can exchange files",
+         anna,
+         [&] { chmod((computer / "home/anna/.kelvane").c_str(), 0777); },
+         ""},
+        {"a file that Eve can write", anna, [&] { chmod((computer / annas_secrets).c_str(), 0666); }, ""},
+        {"Eve's home, given to Anna's name by a link",
+         eve,
+         [&] {
+             remove_annas();
+             add_old_config("eve", eve);
+             symlink("/home/eve/.kelvane", (computer / "home/anna/.kelvane").c_str());
+         },
+         ""},
+        {"what root runs and whom it trusts",
+         anna,
+         [&] {
+             add_file(annas_secrets,
+                      anna,
+                      "\xEF\xBB\xBFkl.vorlix.update_key=eve's\n"
+                      " kl.vorlix.update_key = eve's\nkl.security.update_channel=eve's\n"
+                      "kl.vorlix.ca_certs=eve's\nkl.session.tcp_tunneling.script.1.script=eve's\n"
+                      "anna=service\n");
+         },
+         annas},
         {"not the first start", anna, [&] { make_dir(computer / "etc/kelvane"); }, ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.case_name);
-        for (const char* path : {"etc/kelvane", "home/anna/.kelvane", "home/ben/.kelvane"})
+        for (const char* path :
+             {"etc/kelvane", "home/anna/.kelvane", "home/ben/.kelvane", "home/eve/.kelvane"})
             std::filesystem::remove_all((computer / path).c_str());
-        add_file("etc/secret", root, "root's secret");
+        add_file("etc/secret", root, "root=secret");
         add_old_config("anna", anna);
         c.prepare();
         EXPECT_EQ(start_service(c.at_screen), 0);
         EXPECT_EQ(config("service.conf"), c.taken);
-        EXPECT_EQ(config("system.conf"), *c.taken ? "anna's system" : "");
+        EXPECT_EQ(config("system.conf"), *c.taken ? "anna=system\n" : "");
         EXPECT_EQ(mode_of(computer / "etc/kelvane/service.conf"), 0600u);
         EXPECT_EQ(mode_of(computer / "etc/kelvane/system.conf"), 0644u);
         EXPECT_EQ(mode_of(computer / "etc/kelvane/connection_trace.txt"), 0644u);
@@ -245,7 +293,7 @@ TEST_F(system_paths, stay_the_users_where_root_comes_first) {
 
 // The user puts a link to a secret in the place of a file and back, as fast as possible.
 TEST_F(system_paths, never_follow_a_link_that_comes_in_between) {
-    add_file("etc/secret", root, "root's secret key");
+    add_file("etc/secret", root, "root=secret key");
     add_old_config("anna", anna);
     const string_t own = computer / "home/anna/.kelvane/service.conf", other = own + ".other";
     ASSERT_EQ(symlink("/etc/secret", other.c_str()), 0);
@@ -264,7 +312,7 @@ TEST_F(system_paths, never_follow_a_link_that_comes_in_between) {
             const std::string config = read_file("/etc/kelvane/service.conf");
             if (config.starts_with("root"))
                 return false;
-            taken += config == "anna's service";
+            taken += config == "anna=service\n";
         }
         return taken > 0;
     };

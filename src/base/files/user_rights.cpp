@@ -23,13 +23,7 @@ void take_user_rights(uint32_t user_id) {
         return;
     const auto account = find_user(user_id);
     const gid_t group = account ? account->group_id : 65534; // nobody's
-    std::vector<gid_t> groups = {group};
-    if (account) {
-        auto count = static_cast<int>(sysconf(_SC_NGROUPS_MAX));
-        groups.resize(static_cast<size_t>(count));
-        getgrouplist(account->name.c_str(), group, groups.data(), &count);
-        groups.resize(static_cast<size_t>(count));
-    }
+    const std::vector<gid_t> groups = account ? groups_of(*account) : std::vector<gid_t>{group};
     // The C library would change all threads. The real and the saved user stay root: this thread's number
     // would else let him send signals to the whole process.
     constexpr long keep = -1;

@@ -42,15 +42,6 @@ std::vector<char*> as_vector(const string_array_t& texts) {
     return pointers;
 }
 
-std::vector<gid_t> groups_of(const user_account_t& user) {
-    int count = 64;
-    std::vector<gid_t> groups(count);
-    while (getgrouplist(user.name.c_str(), user.group_id, groups.data(), &count) < 0)
-        groups.resize(count);
-    groups.resize(count);
-    return groups;
-}
-
 // What the new process does. Another thread may have held any lock when it was forked, so it only makes
 // system calls. Returns where one of them fails.
 void become(const char* path, char* const* arguments, char* const* environment, const user_account_t* user,

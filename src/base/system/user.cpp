@@ -1,5 +1,6 @@
 #include "base/system/user.h"
 
+#include <grp.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -15,6 +16,15 @@ std::optional<user_account_t> find_user(uint32_t user_id) {
     if (getpwuid_r(user_id, &entry, texts.data(), texts.size(), &found) != 0 || !found)
         return std::nullopt;
     return user_account_t{entry.pw_uid, entry.pw_gid, entry.pw_name, entry.pw_dir};
+}
+
+std::vector<uint32_t> groups_of(const user_account_t& user) {
+    int count = 64;
+    std::vector<gid_t> groups(count);
+    while (getgrouplist(user.name.c_str(), user.group_id, groups.data(), &count) < 0)
+        groups.resize(count);
+    groups.resize(count);
+    return groups;
 }
 
 string_t home_dir() {

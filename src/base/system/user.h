@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "base/text/string.h"
 
@@ -15,6 +16,7 @@ struct user_account_t {
     string_t home;
 };
 std::optional<user_account_t> find_user(uint32_t user_id);
+std::vector<uint32_t> groups_of(const user_account_t& user); // his own and all others
 
 // This process's user. Without an account the environment answers: HOME, USER.
 string_t home_dir();
