@@ -260,6 +260,19 @@ ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry) {
     return fiber;
 }
 
+callable_t<void()> lasting(callable_t<void()> entry) {
+    return [entry = std::move(entry)] {
+        try {
+            entry();
+        } catch (const quit_exception_t&) {
+            throw;
+        } catch (...) {
+            calling_fiber().scheduler().set_quit_code(1);
+            throw;
+        }
+    };
+}
+
 ref_ptr<msg_t> fiber_receive(on_quit_t on_quit) {
     ref_ptr<msg_t> message = calling_fiber().receive(false);
     return on_quit == on_quit_t::give_message || !msg_cast<quit_msg_t>(*message) ? message : nullptr;

@@ -138,6 +138,14 @@ ref_ptr<fiber_t> fiber_create(scheduler_t& scheduler, callable_t<void()> entry);
 fiber_t& calling_fiber(std::source_location caller = std::source_location::current());
 ref_ptr<fiber_t> fiber_spawn(callable_t<void()> entry); // a child, which ends with its parent
 
+// What a fiber does that serves others for as long as its process lives:
+//
+//   fiber_spawn(lasting([this] { take_calls(); }))
+//
+// An exception that leaves it, as for want of memory, ends the scheduler with code 1, and with it the
+// process. Whoever watches over that starts it anew; it would live on otherwise, and nobody were served.
+callable_t<void()> lasting(callable_t<void()> entry);
+
 // Waits for the next message. When the fiber is to end, the result is empty, or the quit_msg_t itself where
 // that is asked for. Once told to end, a fiber is told again whenever it would wait without a deadline.
 ref_ptr<msg_t> fiber_receive(on_quit_t on_quit = on_quit_t::give_nothing);

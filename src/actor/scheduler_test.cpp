@@ -71,6 +71,20 @@ TEST(scheduler, ends_with_its_last_fiber_or_the_first_quit_code) {
               7u);
 }
 
+TEST(scheduler, ends_with_a_fiber_that_was_to_last) {
+    const auto run_beside_another = [](const callable_t<void()>& entry) {
+        return run_in_fiber([&] {
+            fiber_create(calling_fiber().scheduler(), entry);
+            fiber_sleep(20);
+        });
+    };
+    const auto fail = [] { throw std::bad_alloc(); };
+    EXPECT_EQ(run_beside_another(fail), 0u);
+    EXPECT_EQ(run_beside_another(lasting(fail)), 1u);
+    EXPECT_EQ(run_beside_another(lasting([] { fiber_sleep(10); })), 0u);
+    EXPECT_EQ(run_beside_another(lasting([] { throw quit_exception_t(); })), 0u);
+}
+
 TEST(scheduler, unwinds_the_fibers_that_do_not_end) {
     std::string ends;
     struct witness_t {

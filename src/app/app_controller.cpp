@@ -70,7 +70,7 @@ void app_controller_t::fill_table() {
 }
 
 void app_controller_t::run() {
-    fiber::fiber_spawn([this] { relay_settings_.run(); });
+    fiber::fiber_spawn(fiber::lasting([this] { relay_settings_.run(); }));
     if (!is_system_wide())
         idle_.start(unused_ms);
 

@@ -52,7 +52,7 @@ void backends_t::on_processes_changed() {
             backends_.erase(current);
     }
     if (!backends_.empty() && !std::exchange(is_watching_, true))
-        fiber::fiber_spawn([this] { watch(); });
+        fiber::fiber_spawn(fiber::lasting([this] { watch(); }));
     for (const auto& fiber : std::exchange(waiting_, {}))
         fiber->post(make_ref<changed_msg_t>());
 }

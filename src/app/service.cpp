@@ -103,31 +103,32 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     tell_ready();
 
     fiber::scheduler_t scheduler;
-    fiber::fiber_create(scheduler, [&] {
-        scheduler.watch_add(end, poll_read, [&](uint32_t) {
-            scheduler.watch_remove(end);
-            scheduler.quit();
-        });
-        const auto identity = vorlix::identity_setup(settings, disk);
-        if (!identity)
-            return;
-        vorlix::vorlix_node node(settings, identity);
-        node.start();
-        app_controller_t controller(
-            installation, {.disk = disk, .workers = pool.workers(), .bus = bus}, settings, socket, node);
-        serve_administrator(controller, installation, bus);
-        if (beside)
-            fiber::fiber_spawn([&] { beside(controller); });
-        controller.run();
-        update = controller.next_program();
-    });
+    fiber::fiber_create(
+        scheduler, fiber::lasting([&] {
+            scheduler.watch_add(end, poll_read, [&](uint32_t) {
+                scheduler.watch_remove(end);
+                scheduler.quit();
+            });
+            const auto identity = vorlix::identity_setup(settings, disk);
+            if (!identity)
+                return;
+            vorlix::vorlix_node node(settings, identity);
+            node.start();
+            app_controller_t controller(
+                installation, {.disk = disk, .workers = pool.workers(), .bus = bus}, settings, socket, node);
+            serve_administrator(controller, installation, bus);
+            if (beside)
+                fiber::fiber_spawn([&] { beside(controller); });
+            controller.run();
+            update = controller.next_program();
+        }));
     const bool is_usual = installation.is_system_wide && installation.given_folders().system.is_empty();
     if (is_usual)
         tray_autostart_update(true);
-    scheduler.run();
+    const uint32_t status = scheduler.run();
     if (is_usual)
         tray_autostart_update(false);
-    return 0;
+    return static_cast<int>(status);
 }
 
 } // namespace

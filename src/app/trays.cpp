@@ -28,7 +28,7 @@ bool can_have_tray(uint32_t user_id) {
 trays_t::trays_t(bool is_system_wide, dispatcher_t& workers, ipc_service_t& processes, backends_t& backends,
                  ipc_record_table_t& table)
     : is_system_wide_(is_system_wide), workers_(workers), processes_(processes), backends_(backends),
-      fiber_(fiber::fiber_spawn([this] { run(); })) {
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::tray_quit_t>(role_t::control,
                                   [this](ipc_port_t& from, const ipc::tray_quit_t&) { quit(from); });
     if (is_system_wide) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "actor/timer.h"
+#include "base/errors/call_logged.h"
 
 namespace vorlix {
 
@@ -11,11 +12,12 @@ listener_t::listener_t(uint16_t port, uint16_t attempts, accepted_t on_accept,
                        callable_t<void(uint16_t)> on_port, uint32_t retry_ms)
     : on_accept_(std::move(on_accept)), on_port_(std::move(on_port)),
       fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(),
-                                 [=, this] { run(port, attempts, retry_ms); })) {}
+                                 fiber::lasting([=, this] { run(port, attempts, retry_ms); }))) {}
 
 listener_t::listener_t(uint16_t shared_port, accepted_t on_accept)
     : on_accept_(std::move(on_accept)),
-      fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(), [=, this] { run(shared_port, 1, 0); })) {}
+      fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(),
+                                 fiber::lasting([=, this] { run(shared_port, 1, 0); }))) {}
 
 listener_t::~listener_t() {
     fiber_->quit();
@@ -28,7 +30,7 @@ void listener_t::run(uint16_t wanted, uint16_t attempts, uint32_t retry_ms) {
         retry.start(retry_ms);
     while (const auto message = fiber::fiber_receive()) {
         if (socket && msg_cast<accept_msg_t>(*message, *socket)) {
-            accept(*socket);
+            call_logged(log_, [&] { accept(*socket); });
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, retry)) {
             if (auto usual = open(wanted, 1, false))
                 socket = std::move(usual);

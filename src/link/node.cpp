@@ -20,7 +20,7 @@ constexpr uint32_t farewell_time = 1000; // ms
 vorlix_node::vorlix_node(config_store_t& store, ref_ptr<identity_t> identity)
     : identity_(std::move(identity)),
       lines_(std::make_unique<lines_t>(store, [this](uint32_t call) { return on_call(call); })),
-      fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(), [this] { run(); })),
+      fiber_(fiber::fiber_create(*fiber::thread_scheduler_get(), fiber::lasting([this] { run(); }))),
       // Observers run on any thread.
       listen_port_(store, layer_id_t::none, "kl.vorlix.listen_port",
                    [fiber = fiber_] { fiber->post(make_ref<listen_settings_msg_t>()); }),

@@ -58,7 +58,7 @@ packet_client_t::~packet_client_t() {
 
 void packet_client_t::start() {
     if (!is_running())
-        fiber_ = fiber::fiber_create(*fiber::thread_scheduler_get(), [this] { run(); });
+        fiber_ = fiber::fiber_create(*fiber::thread_scheduler_get(), fiber::lasting([this] { run(); }));
 }
 
 void packet_client_t::stop() {

@@ -31,7 +31,7 @@ address_service_t::address_service_t(service_process_t& process, ipc_record_tabl
     : relay_(process.node().client()),
       has_wake_on_lan_(process.settings(), layer_id_t::none, "kl.features.wol"),
       has_wake_devices_(process.settings(), layer_id_t::none, "kl.features.woa"),
-      fiber_(fiber::fiber_spawn([this] { wake_all(); })) {
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { wake_all(); }))) {
     table.serve<ipc::address_question_t>(ipc_sender_t::anybody, {this, &address_service_t::on_question});
     table.on_gone([this](const ipc_port_t& window) {
         looking_up_.erase(&window);

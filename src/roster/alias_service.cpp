@@ -14,7 +14,7 @@ constexpr size_t max_wishes = 100, max_alias = 1000; // or any user could fill t
 } // namespace
 
 alias_service_t::alias_service_t(service_process_t& process, ipc_record_table_t& table)
-    : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    : relay_(process.node().client()), fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::choose_alias_t>(
         ipc_sender_t::anybody, [this, &process](ipc_port_t& window, const ipc::choose_alias_t& asked) {
             const bool is_allowed = book_service_t::may_use_own_books(process.processes(), window);

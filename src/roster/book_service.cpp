@@ -8,7 +8,8 @@ using vorlix::roster_response_t;
 using vorlix::vorlix_client;
 
 book_service_t::book_service_t(service_process_t& process, ipc_record_table_t& table)
-    : process_(process), relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    : process_(process), relay_(process.node().client()),
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::book_request_t>(
         ipc_sender_t::anybody, [this](ipc_port_t& window, const ipc::book_request_t& asked) {
             windows_.insert(&window);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/errors/call_logged.h"
 #include "base/system/program.h"
 #include "base/system/random.h"
 
@@ -34,7 +35,7 @@ std::pair<ipv4_t, uint16_t> place_of(const endpoint_t& who) {
 discovery_t::discovery_t(const settings_t& settings, const ipc::neighbour_t& own, bool is_hidden,
                          callable_t<void(uint32_t)> changed)
     : settings_(settings), seal_(settings.key), changed_(std::move(changed)), own_(own),
-      is_hidden_(is_hidden), fiber_(fiber::fiber_spawn([this] { run(); })) {}
+      is_hidden_(is_hidden), fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {}
 
 discovery_t::~discovery_t() {
     fiber_->quit();
@@ -56,9 +57,9 @@ void discovery_t::run() {
     begin();
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const datagram = msg_cast<udp_socket_t::data_msg_t>(*message)) {
-            on_datagram(datagram->bytes, datagram->source);
+            call_logged(log_, [&] { on_datagram(datagram->bytes, datagram->source); });
         } else if (const auto* const whole = msg_cast<fragment_data_t>(*message)) {
-            on_message(whole->data, whole->sender);
+            call_logged(log_, [&] { on_message(whole->data, whole->sender); });
         } else if (msg_cast<own_changed_msg_t>(*message)) {
             send_to_group(0);
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, announce_timer_)) {

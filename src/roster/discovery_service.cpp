@@ -23,7 +23,8 @@ constexpr size_t max_name = 255, max_users = 100;
 } // namespace
 
 discovery_service_t::discovery_service_t(service_process_t& process, ipc_record_table_t& table)
-    : process_(process), relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })),
+    : process_(process), relay_(process.node().client()),
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))),
       on_setting_([fiber = fiber_] { fiber->post(make_ref<changed_msg_t>()); }),
       has_discovery_(process.settings(), layer_id_t::none, "kl.features.discovery", on_setting_),
       is_enabled_(process.settings(), layer_id_t::none, "kl.discovery.enabled", on_setting_),

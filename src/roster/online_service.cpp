@@ -8,7 +8,7 @@ namespace app {
 using vorlix::vorlix_client;
 
 online_service_t::online_service_t(service_process_t& process, ipc_record_table_t& table)
-    : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })),
+    : relay_(process.node().client()), fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))),
       is_wanted_(process.settings(), layer_id_t::none, "kl.online_status.receive",
                  [fiber = fiber_] { fiber->post(make_ref<changed_msg_t>()); }) {
     table.serve<ipc::watch_states_t>(ipc_sender_t::anybody, {this, &online_service_t::on_watch});

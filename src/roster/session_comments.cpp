@@ -33,7 +33,7 @@ void session_number_source_t::on_rights_changed() {
 }
 
 session_comments_t::session_comments_t(service_process_t& process, ipc_record_table_t& table)
-    : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    : relay_(process.node().client()), fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::session_comment_t>(
         ipc::role_t::frontend, [this](ipc_port_t& /*from*/, const ipc::session_comment_t& comment) {
             fiber_->post(make_ref<comment_msg_t>(comment.session, comment.text));

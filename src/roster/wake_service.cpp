@@ -28,7 +28,7 @@ constexpr uint32_t settle_ms = 2000; // an interface changes in several steps
 } // namespace
 
 wake_service_t::wake_service_t(service_process_t& process, ipc_record_table_t& table)
-    : relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })),
+    : relay_(process.node().client()), fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))),
       on_setting_([fiber = fiber_] { fiber->post(make_ref<changed_msg_t>()); }),
       is_on_(process.settings(), layer_id_t::none, "kl.features.wol", on_setting_),
       mode_(process.settings(), layer_id_t::system, "kl.wol.mode", on_setting_),

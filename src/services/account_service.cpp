@@ -72,7 +72,8 @@ account_info_t account_of(const vorlix::account_reply_packet_t& reply) {
 } // namespace
 
 account_service_t::account_service_t(service_process_t& process, ipc_record_table_t& table)
-    : process_(process), relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    : process_(process), relay_(process.node().client()),
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<request_t>(ipc_sender_t::anybody, {this, &account_service_t::on_request});
     table.on_gone([this](const ipc_port_t& window) {
         windows_.erase(const_cast<ipc_port_t*>(&window));

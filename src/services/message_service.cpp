@@ -12,7 +12,8 @@ using vorlix::account_response_t;
 using vorlix::vorlix_client;
 
 message_service_t::message_service_t(service_process_t& process, ipc_record_table_t& table)
-    : process_(process), relay_(process.node().client()), fiber_(fiber::fiber_spawn([this] { run(); })) {
+    : process_(process), relay_(process.node().client()),
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::message_request_t>(
         ipc_sender_t::anybody, [this](ipc_port_t& window, const ipc::message_request_t& asked) {
             if (std::ranges::count(questions_, &window, [](const auto& each) { return each.window.get(); }) <

@@ -29,7 +29,7 @@ string_t telemetry_consents_without(const telemetry_consent_t& noted, const stri
 
 telemetry_controller_t::telemetry_controller_t(service_process_t& process, ipc_record_table_t& /*table*/)
     : settings_(process.settings()), relay_(process.node().client()),
-      fiber_(fiber::fiber_spawn([this] { run(); })) {
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     const setting_t<uint32_t> id(settings_, layer_id_t::none, "kl.vorlix.id");
     setting_t<uint32_t> last_id(settings_, layer_id_t::service, "kl.telemetry.last_cid");
     if (last_id.set_if_new(id.get())) {

@@ -71,7 +71,7 @@ updater_t::updater_t(service_process_t& process, ipc_record_table_t& table)
     const bool is_wanted = process.settings().is_on("kl.features.update");
     if (!process.is_system_wide() || program_version().build == 0 || !is_wanted)
         return;
-    fiber_ = fiber::fiber_spawn([this] { run(); });
+    fiber_ = fiber::fiber_spawn(fiber::lasting([this] { run(); }));
     table.serve<ipc::service_command_t>(
         ipc_sender_t::root, [this](ipc_port_t& /*from*/, const ipc::service_command_t& command) {
             if (command.command == ipc::service_command_t::update)

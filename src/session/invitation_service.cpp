@@ -54,7 +54,7 @@ bool drop(Entries& entries, Condition condition) {
 
 invitation_service_t::invitation_service_t(service_process_t& process, ipc_record_table_t& table)
     : process_(process), relay_(process.node().client()), kept_(kept_invitations_t::load(process.settings())),
-      fiber_(fiber::fiber_spawn([this] { run(); })) {
+      fiber_(fiber::fiber_spawn(fiber::lasting([this] { run(); }))) {
     table.serve<ipc::invitation_request_t>(ipc_sender_t::anybody, {this, &invitation_service_t::on_request});
     table.on_gone([this](const ipc_port_t& window) { windows_.erase(const_cast<ipc_port_t*>(&window)); });
     login_observer_.emplace([fiber = fiber_] { fiber->post(make_ref<changed_msg_t>()); });
