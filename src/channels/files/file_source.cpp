@@ -184,7 +184,13 @@ void file_source_t::walk(const folder_t& folder, const array_t<string_t>& names,
     if (!walk->choose(names) || !disk_thread_t::run([walk, folder] { walk->walk(folder); }))
         return void(line_->send(file_request_t(op_t::walked, request, io_file_busy)));
     walks_.push_back(walk);
-    next_range_ = next_range_ == UINT32_MAX / most_files ? 1 : next_range_ + 1;
+    const auto is_taken = [this] { // by a copy that takes days
+        return std::ranges::any_of(
+            walks_, [this](const auto& known) { return known->has(next_range_ * most_files); });
+    };
+    do {
+        next_range_ = next_range_ == UINT32_MAX / most_files ? 1 : next_range_ + 1;
+    } while (is_taken());
 }
 
 void file_source_t::read(const file_request_t& request) {

@@ -667,6 +667,40 @@ TEST_F(files_of_a_session, can_be_read_on_while_many_others_are_looked_up) {
     viewer->answer_instead({});
 }
 
+// While a film takes all day, he looks at the properties of a thousand others and fetches some: the numbers
+// that files have on the way begin anew.
+TEST_F(files_of_a_session, are_themselves_however_many_others_come_beside_them) {
+    constexpr int ranges = 1023; // of these numbers
+    const std::string film = content(3'000'000);
+    write(there() / "film", film);
+    for (int i = 0; i < 10; ++i)
+        write(there() / std::to_string(i), content(100'000, i + 2));
+    host->set_limit(1'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"film"}); });
+    ASSERT_TRUE(eventually([&] { return host->data_bytes() >= 1'000'000; }));
+    std::atomic<int> measured = 0;
+    std::vector<file_call_t> calls;
+    for (int i = 0; i < ranges - 5; ++i) {
+        on_ui([&](files_t& files) {
+            calls.push_back(files.there().measure({"film"}, [&](const files_sum_t& sum) {
+                measured += sum.result == io_ok && sum.bytes == film.size();
+            }));
+        });
+        ASSERT_TRUE(eventually([&] { return measured == i + 1; }));
+    }
+    on_ui([&](files_t&) { calls.clear(); });
+    for (int i = 0; i < 10; ++i)
+        on_ui([&](files_t& files) { files.copy(files.there(), {string_format("%d", i)}); });
+    host->set_limit(UINT64_MAX);
+    for (int i = 0; i < 10; ++i) {
+        const std::string name = std::to_string(i);
+        ASSERT_TRUE(eventually([&] { return fs::exists(here() / name); })) << name;
+        EXPECT_TRUE(read(here() / name) == content(100'000, i + 2)) << name;
+    }
+    EXPECT_TRUE(eventually([&] { return fs::exists(here() / "film"); }));
+    EXPECT_TRUE(read(here() / "film") == film);
+}
+
 // On the way it would become "a/b", which is another one.
 TEST_F(files_of_a_session, come_without_one_that_has_a_backslash) {
     write(here() / "a\\b", "one");
