@@ -21,7 +21,7 @@ string_t shown_file_name(char_view_t name) {
     return shown;
 }
 
-string_t format_file_size(uint64_t bytes, bool octets, bool exact) {
+string_t format_file_size(uint64_t bytes, bool octets) {
     constexpr const char* units[][2] = {{"B", "o"},
                                         {"KiB", "Kio"},
                                         {"MiB", "Mio"},
@@ -29,15 +29,13 @@ string_t format_file_size(uint64_t bytes, bool octets, bool exact) {
                                         {"TiB", "Tio"},
                                         {"PiB", "Pio"},
                                         {"EiB", "Eio"}};
-    const string_t all = string_format("%llu %s", bytes, units[0][octets]);
     if (bytes <= 1024)
-        return all;
+        return string_format("%llu %s", bytes, units[0][octets]);
     auto size = static_cast<double>(bytes);
     size_t unit = 0;
     for (; size > 1024; ++unit)
         size /= 1024;
-    const string_t text = string_format("%.2f %s", size, units[unit][octets]);
-    return exact ? text + " (" + all + ")" : text;
+    return string_format("%.2f %s", size, units[unit][octets]);
 }
 
 string_t format_file_time(uint64_t us) {

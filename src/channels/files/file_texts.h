@@ -12,8 +12,8 @@ namespace app {
 // In one line, whatever it holds: a mark stands for each byte that isn't text.
 string_t shown_file_name(char_view_t name);
 
-// "1.50 KiB", or in octets "1.50 Kio"; the exact one adds "(1536 B)".
-string_t format_file_size(uint64_t bytes, bool octets = false, bool exact = false);
+// "1.50 KiB", or in octets "1.50 Kio".
+string_t format_file_size(uint64_t bytes, bool octets = false);
 string_t format_file_time(uint64_t us); // since 1970, as the user's language writes it
 
 } // namespace app

@@ -63,12 +63,6 @@ char_view_t file_info_t::name() const {
     return slash == all.npos || slash + 1 == all.size() ? all : all.substr(slash + 1);
 }
 
-char_view_t file_info_t::extension() const {
-    const char_view_t all = name();
-    const size_t dot = all.rfind('.');
-    return dot == all.npos || dot == 0 ? char_view_t() : all.substr(dot);
-}
-
 std::optional<uint32_t> file_info_t::mode() const {
     if (!(kind & has_mode))
         return {};

@@ -48,7 +48,6 @@ struct file_info_t {
     uint8_t spare_a = 0, spare_c = 0, spare_d = 0;
 
     char_view_t name() const;
-    char_view_t extension() const; // ".txt"; "" where there is none
     bool is_folder() const { return kind & folder; }
     bool is_file() const {
         return !(kind & (folder | link | block_device | character_device | fifo | socket));

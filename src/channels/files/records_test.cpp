@@ -80,8 +80,8 @@ TEST(file_records, cost_no_more_memory_than_they_bring) {
 
 TEST(file_texts, show_sizes_and_names) {
     using app::format_file_size;
-    EXPECT_EQ(format_file_size(1024, false, true), "1024 B");
-    EXPECT_EQ(format_file_size(1025, false, true), "1.00 KiB (1025 B)");
+    EXPECT_EQ(format_file_size(1024), "1024 B");
+    EXPECT_EQ(format_file_size(1025), "1.00 KiB");
     EXPECT_EQ(format_file_size(1048576), "1024.00 KiB");
     EXPECT_EQ(format_file_size(1536, true), "1.50 Kio");
     // Not UTF-8, a line break, and a character that means one.
