@@ -178,6 +178,15 @@ io_result_t arriving_file_t::open() {
     return io_ok;
 }
 
+io_result_t arriving_file_t::open_old() {
+    if (const io_result_t result = files_.parent_of(source_.path, parent_); result != io_ok)
+        return result;
+    constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+    file_.reset(openat(parent_.fd(), std::string(last_name(source_.path)).c_str(), flags));
+    is_old_ = file_.is_valid();
+    return is_old_ ? io_ok : last_result();
+}
+
 bool arriving_file_t::has_own_name() const {
     struct stat own = {}, found = {};
     return fstat(file_.fd(), &own) == 0 &&
@@ -227,6 +236,8 @@ io_result_t arriving_file_t::finish(bool replaces) {
     if (fchmod(file_.fd(), mode) != 0 && errno != EPERM && errno != ENOTSUP && errno != ENOSYS)
         return last_result();
     set_times(file_.fd(), source_.atime, source_.mtime);
+    if (is_old_)
+        return io_ok;
     if (::close(dup(file_.fd())) != 0) // where some disks tell that they are full
         return last_result();
     if (!has_own_name())
@@ -239,9 +250,10 @@ io_result_t arriving_file_t::finish(bool replaces) {
 }
 
 void arriving_file_t::discard() {
-    if (file_.is_valid() && has_own_name())
+    if (file_.is_valid() && has_own_name()) // which an old one never has
         unlinkat(parent_.fd(), part_name(last_name(source_.path)).c_str(), 0);
     file_.close();
+    is_old_ = false;
 }
 
 } // namespace app

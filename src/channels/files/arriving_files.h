@@ -68,6 +68,8 @@ public:
 
     uint64_t kept() const; // so many bytes lie here from an earlier try
     io_result_t open(); // io_file_busy while somebody else writes it. Bytes are added to those that are there
+    // Instead of that: what has its place already, only to compare it. Nothing takes it away.
+    io_result_t open_old();
     bool is_open() const { return file_.is_valid(); }
     uint64_t size() const { return size_; }
 
@@ -86,6 +88,7 @@ private:
     const arriving_files_t& files_;
     const peer::file_info_t source_;
     fd_handle_t parent_, file_;
+    bool is_old_ = false;
     uint64_t size_ = 0;
 };
 

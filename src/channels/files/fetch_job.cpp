@@ -257,7 +257,8 @@ bool fetch_job_t::begin_file(const file_info_t& info) {
         return true;
     }
     coming_t& coming = file->second;
-    coming.kept = coming.file.kept() / coming.block * coming.block;
+    coming.is_there = replaces && there.is_file() && there.size == info.size && there.mtime == info.mtime;
+    coming.kept = coming.is_there ? UINT64_MAX : coming.file.kept() / coming.block * coming.block;
     asking_.push_back(info.id);
     return true;
 }
@@ -323,6 +324,8 @@ void fetch_job_t::on_block(const file_request_t& answer) {
 
 // io_end_of_file: that was the last one. io_async_operation: what was kept is of another file.
 io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer) {
+    if (file.is_there && !file.file.is_open() && file.file.open_old() != io_ok)
+        return io_async_operation;
     if (!file.file.is_open()) {
         if (const io_result_t result = file.file.open(); result != io_ok) {
             if (result == io_access_denied || result == io_disk_full)
@@ -335,8 +338,11 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
     const bool is_digest = file.come < file.kept;
     const uint64_t size = answer.offset - file.come;
     if (is_digest) {
-        std::vector<uint8_t> own(file.block);
-        if (size != file.block || file.file.read(file.come, own) != io_ok || md5_blob(own) != answer.data)
+        const bool is_last = file.is_there && answer.offset == file.info.size;
+        if (size > file.block || (size < file.block && !is_last))
+            return io_async_operation;
+        std::vector<uint8_t> own(size);
+        if (file.file.read(file.come, own) != io_ok || md5_blob(own) != answer.data)
             return io_async_operation;
     } else {
         if (size != answer.data.size() || size > file.block)
@@ -359,6 +365,8 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
 
 void fetch_job_t::begin_anew(coming_t& file) {
     ++file.tries;
+    if (std::exchange(file.is_there, false))
+        file.file.discard();
     transfer_.done_bytes -= file.come;
     file.come = file.kept = file.asked = 0;
     file.state = coming_t::begins_anew;

@@ -50,7 +50,7 @@ private:
 //   walk >  < walked, in parts          each file or folder is made in this order
 //   read >  read >  read >  < block     blocks of one file after the other, without waiting for each
 //
-// What an earlier try has left is compared by digests, and only what is missing travels.
+// What an earlier try has brought is compared by digests, and only what is missing travels.
 class fetch_job_t final : public file_job_t {
 public:
     struct order_t {
@@ -80,6 +80,7 @@ private:
         uint32_t block; // their size
         arriving_file_t file;
         bool replaces;
+        bool is_there = false;   // by its size and time; then all of it is compared first
         uint64_t kept = 0;       // so much is compared first
         uint64_t asked = 0;      // up to there
         uint64_t come = 0;       // and so much has come, or was there

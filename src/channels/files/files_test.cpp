@@ -197,6 +197,50 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     EXPECT_TRUE(has_time());
 }
 
+// He answers as if nothing had come yet. Archives give all of their files the same time, so some are others.
+TEST_F(files_of_a_session, do_not_travel_again_to_replace_themselves) {
+    for (const bool is_upload : {false, true}) {
+        const fs::path from = is_upload ? here() : there(), to = is_upload ? there() : here();
+        const std::string name = is_upload ? "up" : "down";
+        for (const int size : {0, 10, 61439, 500'000, 17'000'000})
+            write(from / name / std::to_string(size), content(size));
+        for (int i = 0; i < 100; ++i)
+            write(from / name / "small" / std::to_string(i), content(5'000, i + 1));
+        const auto copy = [&] { return is_upload ? upload({name}) : download({name}); };
+        EXPECT_EQ(copy().state, state_t::done);
+        const auto time = fs::last_write_time(to / name / "500000");
+        std::string changed = content(500'000);
+        changed[400'000] ^= 1;
+        write(to / name / "500000", changed);
+        fs::last_write_time(to / name / "500000", time);
+        fs::remove(to / name / "small/7");
+        chmod((from / name / "10").c_str(), 0700);
+
+        const test_end_t& sender = is_upload ? *viewer : *host;
+        const uint64_t before = sender.data_bytes();
+        const auto again = copy();
+        EXPECT_EQ(again.state, state_t::done);
+        EXPECT_EQ(again.done_bytes, again.total_bytes);
+        EXPECT_LT(sender.data_bytes() - before, 505'000 + 17'500'000 / 100);
+        EXPECT_TRUE(tree(to / name) == tree(from / name));
+        EXPECT_EQ(fs::status(to / name / "10").permissions(), fs::perms::owner_all);
+    }
+}
+
+TEST_F(files_of_a_session, stay_where_a_copy_that_compares_them_is_canceled) {
+    write(there() / "large", content(3'000'000));
+    EXPECT_EQ(download({"large"}).state, state_t::done);
+    const uint64_t limit = host->data_bytes() + 200; // some digests
+    host->set_limit(limit);
+    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
+    ASSERT_TRUE(eventually([&] { return host->data_bytes() >= limit; }));
+    viewer->strand().send([] {}); // they have come
+    on_ui([&](files_t& files) { files.cancel(newest().id); });
+    EXPECT_EQ(wait_for_end().state, state_t::cancelled);
+    EXPECT_TRUE(eventually([] { return threads_named("files") == 0; }));
+    EXPECT_TRUE(read(here() / "large") == read(there() / "large"));
+}
+
 // As when somebody calls again before the session whose line has broken is over.
 TEST_F(files_of_a_session, go_on_where_they_were_though_another_session_still_has_them) {
     const std::string text = content(20'000'000);
