@@ -35,7 +35,7 @@ void link_quality_tuner_t::set_mode(int32_t mode, uint64_t now_ms) {
         return;
     }
     kind_ = static_cast<uint32_t>(mode - 1);
-    is_applied_ = false;
+    band_ = UINT32_MAX;
     guessed_ = {}; // the viewer may have set another quality meanwhile, also with the same wish
     apply_if_due(now_ms);
 }
@@ -47,7 +47,7 @@ void link_quality_tuner_t::set_route(bool is_direct, bool is_local, uint64_t now
     is_local_ = is_local;
     route_since_ms_ = now_ms;
     rate_ = 0;
-    is_applied_ = false;
+    band_ = UINT32_MAX;
     guessed_ = {};
     apply_if_due(now_ms);
 }
@@ -57,22 +57,26 @@ void link_quality_tuner_t::measure(double bytes_per_ms, uint64_t now_ms) {
     const double old_rate = std::exchange(rate_, std::max(bytes_per_ms, 0.0));
     if (rate_ > 0)
         apply_if_due(now_ms);
-    else if (old_rate > 0 && kind_ && !is_applied_)
+    else if (old_rate > 0 && kind_ && band_ == UINT32_MAX)
         apply_(unmeasured);
 }
 
 void link_quality_tuner_t::apply_if_due(uint64_t now_ms) {
-    if (!kind_ || !route_since_ms_ || is_applied_)
+    if (!kind_ || !route_since_ms_)
         return;
     const bool is_settled = is_direct_ || now_ms >= *route_since_ms_ + relay_settles_ms;
     const bool is_measured = rate_ > 0 && is_settled;
     if (!is_measured && (!is_local_ || guessed_))
         return;
     const double rate = is_measured ? rate_ : bands.front().lowest_rate;
-    const auto band = std::find_if(
-        bands.begin(), bands.end(), [&](const band_t& each) { return rate >= each.lowest_rate; });
-    const quality_preset_t& preset = band->presets[*kind_];
-    is_applied_ = is_measured;
+    uint32_t band = 0;
+    while (rate < bands[band].lowest_rate)
+        ++band;
+    if (band >= band_)
+        return;
+    if (is_measured)
+        band_ = band;
+    const quality_preset_t& preset = bands[band].presets[*kind_];
     if (guessed_ == preset)
         return;
     log_write_l6(log_, "%u bytes/ms: level %u", static_cast<uint32_t>(rate), preset.level);

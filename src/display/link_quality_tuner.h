@@ -18,9 +18,10 @@ struct quality_preset_t {
     friend bool operator==(const quality_preset_t&, const quality_preset_t&) = default;
 };
 
-// Chooses the quality that a line can carry: once for each route between the computers, and whenever the
-// viewer asks for it. A local network is taken for a fast one until it has been measured, since there may be
-// a VPN or a weak radio in it. For any thread.
+// Chooses the quality that a line can carry: for each route between the computers, and whenever the viewer
+// asks for it. It only rises from there, as the first rates may be those of a line that was hardly used. A
+// local network is taken for a fast one until it has been measured, since there may be a VPN or a weak radio
+// in it. For any thread.
 class link_quality_tuner_t {
 public:
     explicit link_quality_tuner_t(callable_t<void(const quality_preset_t&)> apply); // posts, and never waits
@@ -43,7 +44,7 @@ private:
     bool is_direct_ = false;
     bool is_local_ = false;
     double rate_ = 0;                         // 0 while it isn't known
-    bool is_applied_ = false;                 // for this rate
+    uint32_t band_ = UINT32_MAX;              // that was chosen for a rate
     std::optional<quality_preset_t> guessed_; // for a local network, before there was one
 };
 

@@ -7,7 +7,7 @@
 namespace app {
 namespace {
 
-TEST(link_quality_tuner, chooses_once_for_a_route_and_for_each_wish) {
+TEST(link_quality_tuner, chooses_for_a_route_and_for_each_wish_and_only_rises_then) {
     std::vector<quality_preset_t> applied;
     link_quality_tuner_t tuner([&](const quality_preset_t& preset) { applied.push_back(preset); });
     const auto expect = [&](std::vector<quality_preset_t> presets) {
@@ -28,6 +28,10 @@ TEST(link_quality_tuner, chooses_once_for_a_route_and_for_each_wish) {
     tuner.measure(60, 2700); // unless it isn't
     expect({{5, 5, 8}});
     tuner.measure(70, 2800);
+    expect({});
+    tuner.measure(300, 2900); // it has only just begun to be used
+    expect({{9, 35, 16}});
+    tuner.measure(60, 2950);
     expect({});
 
     tuner.set_route(true, false, 3000);

@@ -20,7 +20,8 @@ constexpr milliseconds_t long_queue{80};  // it carries less than before, or oth
 constexpr milliseconds_t shortest_round{50}; // a router that lets several packets through at once says little
 constexpr milliseconds_t shortest_period{2000};
 constexpr double rounds_in_period = 20;
-constexpr uint32_t settling_rounds = 4; // after a queue was drained, or should have been
+constexpr milliseconds_t least_pause{10}; // between the last answer and more bytes: the line waits for us
+constexpr uint32_t settling_rounds = 4;   // after a queue was drained, or should have been
 
 } // namespace
 
@@ -31,6 +32,7 @@ bool congestion_window_t::wants_mark(uint64_t sent) const {
 }
 
 void congestion_window_t::add_mark(uint64_t sent, moment_t now) {
+    round_.is_busy &= !marks_.empty() || now - last_answer_ < least_pause;
     marks_.push_back({sent, now});
     last_mark_ = sent;
 }
@@ -49,6 +51,7 @@ void congestion_window_t::set_arrived(uint64_t arrived, uint64_t sent, bool has_
     const milliseconds_t round_trip = now - sent_at;
     marks_.erase(marks_.begin(), found + 1);
     arrived_ = arrived;
+    last_answer_ = now;
     now_.round_trip = std::min(now_.round_trip, round_trip);
     round_.round_trip = std::min(round_.round_trip, round_trip);
     round_.is_busy &= has_more;

@@ -67,6 +67,7 @@ private:
     std::deque<mark_t> marks_; // not answered yet
     uint64_t last_mark_ = 0;
     uint64_t arrived_ = 0;
+    moment_t last_answer_;
     uint32_t size_ = UINT32_MAX;
     round_t round_;
     bool is_starting_ = true; // the line has always carried more than before

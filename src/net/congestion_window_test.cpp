@@ -5,7 +5,7 @@
 namespace vorlix {
 namespace {
 
-// A line with a queue in front of it, and somebody who always has more to send.
+// A line with a queue in front of it, and somebody who has more to send, always or until he waits.
 class busy_line_t {
 public:
     busy_line_t(double bytes_per_ms, double trip_ms) : rate(bytes_per_ms), round_trip_ms(trip_ms) {}
@@ -14,17 +14,19 @@ public:
         double carried = 0;  // the part of what it could
         double queue_ms = 0; // that a byte has waited on the average
     };
-    outcome_t run(double seconds) {
+    outcome_t run(double seconds, uint64_t to_send = UINT64_MAX) {
         const double end = now_ms_ + seconds * 1000, begin = now_ms_;
         double carried = 0, waited = 0;
         uint32_t steps = 0;
         for (; now_ms_ < end; now_ms_ += step_ms, ++steps) {
             for (; !answers_.empty() && answers_.front().at_ms <= now_ms_; answers_.pop_front())
-                window.set_arrived(answers_.front().mark, sent_, true, now());
+                window.set_arrived(answers_.front().mark, sent_, to_send > 0, now());
             mark();
-            while (!window.is_full(sent_) && free_ms_ < now_ms_ + most_queue_ms) {
-                sent_ += packet;
-                free_ms_ = std::max(free_ms_, now_ms_) + packet / rate;
+            while (to_send > 0 && !window.is_full(sent_) && free_ms_ < now_ms_ + most_queue_ms) {
+                const uint64_t size = std::min<uint64_t>(packet, to_send);
+                to_send -= size;
+                sent_ += size;
+                free_ms_ = std::max(free_ms_, now_ms_) + static_cast<double>(size) / rate;
                 mark();
             }
             carried += free_ms_ > now_ms_ ? step_ms : 0;
@@ -73,6 +75,24 @@ TEST(congestion_window, fills_a_line_and_no_queue) {
         EXPECT_GT(outcome.carried, 0.93);
         EXPECT_LT(outcome.queue_ms, 50);
         EXPECT_NEAR(line.window.rate(), c.rate, c.rate / 10);
+    }
+}
+
+// The first rate that anybody hears of may choose the quality of a whole session.
+TEST(congestion_window, does_not_take_a_still_screen_for_a_slow_line) {
+    for (const double round_trip_ms : {1, 30, 150}) {
+        for (uint64_t signs_of_life = 20; signs_of_life < 60; ++signs_of_life) {
+            SCOPED_TRACE(std::to_string(round_trip_ms) + ", " + std::to_string(signs_of_life));
+            busy_line_t line(12'500, round_trip_ms);
+            for (uint64_t i = 0; i < signs_of_life; ++i)
+                line.run(0.5, 500);
+            EXPECT_EQ(line.window.rate(), 0);
+            for (uint32_t i = 0; i < 20; ++i) {
+                line.run(0.1);
+                EXPECT_TRUE(line.window.rate() == 0 || line.window.rate() > 200) << line.window.rate();
+            }
+            EXPECT_GT(line.window.rate(), 10'000);
+        }
     }
 }
 
