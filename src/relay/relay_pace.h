@@ -27,10 +27,11 @@ struct growing_time_t {
 
 // How patiently a computer looks for a relay, and waits for it.
 struct relay_pace_t {
-    bool is_quick;          // the relay is told, too
-    uint32_t echo_ms;       // how often a relay is asked whether it is there
-    growing_time_t pause;   // after all ways have failed; the first one is shorter: first_pause()
-    growing_time_t attempt; // the longest for one way to one relay; grows with each pause
+    bool is_quick;                 // the relay is told, too
+    uint32_t echo_ms;              // how often a relay is asked whether it is there
+    growing_time_t pause;          // after all ways have failed; the first one is shorter: first_pause()
+    growing_time_t attempt;        // the longest for one way to one relay; grows with each pause
+    uint32_t refused_ms = 3600000; // about so long a relay is left alone that doesn't want this computer
 
     friend bool operator==(const relay_pace_t&, const relay_pace_t&) = default;
 };

@@ -12,6 +12,7 @@
 #include "base/system/clocks.h"
 #include "base/system/platform.h"
 #include "base/system/program.h"
+#include "base/system/random.h"
 #include "base/text/display_text.h"
 #include "base/threads/msg_loop.h"
 #include "net/address_watch.h"
@@ -167,6 +168,11 @@ result_t vorlix_client::wait_for_line(deadline_t deadline) {
         return result_success;
     const ref_ptr<fiber::fiber_t> self(&fiber::calling_fiber());
     const auto failed_tries = [this] { return status().waits + (status().state == relay_state_t::waiting); };
+    if (state() == state_t::closed && close_result() != result_relay_offline) {
+        on_reopened(); // the relay may have been wrong: whoever calls has it asked once more
+        connector_.begin();
+        reconnect();
+    }
     const uint32_t tries = failed_tries();
     connector_.end_pause();
     add_observer(self);
@@ -269,8 +275,14 @@ result_t vorlix_client::search(packet_line_t& line) {
     }
 }
 
+// Or for so long that a relay which has refused this computer may take it again: nobody may sit there who
+// would try.
 bool vorlix_client::wait_for_change() {
-    return fiber::fiber_wait_for<reconnect_msg_t, settings_changed_msg_t>().message != nullptr;
+    fiber::deadline_t next;
+    if (close_result() != result_relay_offline)
+        next = random_between(pace().refused_ms / 2, pace().refused_ms * 3 / 2);
+    const auto got = fiber::fiber_wait_for<reconnect_msg_t, settings_changed_msg_t>(next);
+    return got.message || got.timed_out;
 }
 
 // Messages

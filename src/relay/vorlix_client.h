@@ -29,7 +29,8 @@ namespace vorlix {
 //   connected      is online
 //   disconnected   tries again by itself; requests wait for that
 //   closed         has given up, with close_result(), and every request ends with that at once. There may be
-//                  no relay network (result_relay_offline), or it doesn't want this computer back.
+//                  no relay network (result_relay_offline), or it doesn't want this computer back. Then it
+//                  is asked again after an hour or so, and by wait_for_line().
 //
 // Who can't wait for long has the next try begin with wait_for_line(). reconnect() starts anew, and so does a
 // new network, or a change of the settings that name relays, proxies and methods. Only other relays and

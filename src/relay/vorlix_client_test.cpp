@@ -324,12 +324,30 @@ TEST_F(relay_client, gives_up_when_the_relay_says_so) {
                 EXPECT_EQ(client.request_wait(name, answer), result);
                 EXPECT_TRUE(comes_true([&] { return setting("kl.vorlix.relay.state") == "3"; }));
                 EXPECT_EQ(setting("kl.vorlix.relay.fatal_result"), string_format("1.%u", result.code));
+                if (!is_online) { // whoever calls has it ask once more
+                    EXPECT_FALSE(client.wait_for_line(enough_time).is_success());
+                }
                 EXPECT_EQ(relay.command("on 1 well"), "ok");
-                client.reconnect();
+                EXPECT_EQ(client.wait_for_line(enough_time), result_success);
             }
         }
-        EXPECT_TRUE(comes_online(client));
     });
+}
+
+// Nobody may be there who would call.
+TEST_F(relay_client, asks_a_relay_again_that_has_refused_it_for_a_while) {
+    relay_process_t relay(folder_);
+    relay_pace_t pace = test_pace;
+    pace.refused_ms = 500;
+    run(
+        relay.settings(),
+        [&](vorlix_client& client) {
+            ASSERT_TRUE(comes_online(client));
+            EXPECT_EQ(relay.command("to all refuse 2"), "ok");
+            EXPECT_TRUE(comes_true([&] { return client.state() == state_t::closed; }));
+            EXPECT_TRUE(comes_online(client));
+        },
+        pace);
 }
 
 TEST_F(relay_client, goes_where_the_relay_sends_it) {

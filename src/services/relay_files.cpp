@@ -111,6 +111,8 @@ bool comes_back(vorlix_client& relay) {
     const fiber::deadline_t deadline(patience_ms);
     for (uint32_t ms = pause.first_ms; fiber::fiber_sleep(pause.vary(ms)) && deadline.left() > 0;
          ms = pause.next(ms)) {
+        if (relay.state() == vorlix_client::state_t::closed)
+            return false; // it has refused this computer, and nobody waits here
         const result_t result = relay.wait_for_line(deadline);
         if (result.is_success() || result == result_quit)
             return result.is_success();
