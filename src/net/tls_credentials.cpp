@@ -39,6 +39,25 @@ int tls_verify_accept_self_signed(int is_valid, X509_STORE_CTX* chain) {
            tls_verify_strict(is_valid, chain);
 }
 
+// Of several authorities with one name, as an old and a new one, that which has signed the certificate. By
+// itself OpenSSL takes the first one.
+int find_issuer(X509** issuer, X509_STORE_CTX* chain, X509* signed_one) {
+    const openssl_errors_t errors;
+    STACK_OF(X509)* const named = X509_STORE_CTX_get1_certs(chain, X509_get_issuer_name(signed_one));
+    X509* found = nullptr;
+    for (int i = 0; i < sk_X509_num(named); ++i) {
+        X509* const authority = sk_X509_value(named, i);
+        const bool is_current =
+            X509_cmp_timeframe(nullptr, X509_get0_notBefore(authority), X509_get0_notAfter(authority)) == 0;
+        if ((!found || is_current) && X509_verify(signed_one, X509_get0_pubkey(authority)) > 0)
+            found = authority;
+    }
+    *issuer = found;
+    const int result = found ? X509_up_ref(found) : 0;
+    sk_X509_pop_free(named, X509_free);
+    return result;
+}
+
 bool set_dh_group(SSL_CTX* context, const string_t& name) {
     const openssl_ptr<EVP_PKEY_CTX> generator(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
     EVP_PKEY* group = nullptr;
@@ -86,6 +105,7 @@ ssl_ctx_handle_t tls_credentials_t::make_context() const {
     require(SSL_CTX_use_certificate(raw, certificate->get()) && SSL_CTX_check_private_key(raw),
             "Invalid certificate.");
     require(dh_group.is_empty() || set_dh_group(raw, dh_group), "Invalid DH params.");
+    X509_STORE_set_get_issuer(SSL_CTX_get_cert_store(raw), find_issuer);
     for (const auto& authority : trusted)
         require(X509_STORE_add_cert(SSL_CTX_get_cert_store(raw), authority->get()),
                 "Invalid trusted certificate.");

@@ -232,7 +232,7 @@ TEST(tls_stream, needs_no_more_than_a_lower_stream_that_moves_little_at_a_time) 
 }
 
 TEST(tls_stream, tells_whether_it_trusts_the_other_end) {
-    const test_identity_t authority;
+    const test_identity_t before, authority; // both have one name
     const struct {
         const char* what;
         test_identity_t shown;
@@ -243,6 +243,8 @@ TEST(tls_stream, tells_whether_it_trusts_the_other_end) {
         {"signed by itself", test_identity_t(), "", true, result_success},
         {"signed by itself, to a server", test_identity_t(), "", false, tls_failure},
         {"from a trusted authority", test_identity_t(&authority), "", false, result_success},
+        {"from the authority before it", test_identity_t(&before), "", false, result_success},
+        {"trusted itself", authority, "", false, result_success},
         {"from an unknown authority", test_identity_t(&authority), "", true, tls_failure},
         {"expired, signed by itself", test_identity_t(nullptr, -1), "", true, result_success},
         {"from tomorrow, signed by itself", test_identity_t(nullptr, 99999, 86400), "", true, result_success},
@@ -257,7 +259,7 @@ TEST(tls_stream, tells_whether_it_trusts_the_other_end) {
         const auto credentials = test_identity_t().credentials();
         credentials->accept_self_signed = c.accepts_self_signed;
         if (!c.accepts_self_signed)
-            credentials->trusted.push_back(authority.certificate);
+            credentials->trusted = {before.certificate, authority.certificate};
         run_in_fiber([&] {
             const auto stream = server.connect(*credentials);
             EXPECT_EQ(stream->start(true, enough_time), c.result);
