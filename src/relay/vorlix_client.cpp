@@ -90,6 +90,7 @@ vorlix_client::vorlix_client(config_store_t& store, ref_ptr<identity_t> identity
       can_wake_(store, layer_id_t::none, "kl.features.woa"),
       boot_relays_(store, layer_id_t::none, "kl.vorlix.boot_addrs"),
       last_relay_(store, layer_id_t::system, "kl.vorlix.last_relay"),
+      known_relays_(store, layer_id_t::system, "kl.vorlix.known_relays"),
       network_hash_(store, layer_id_t::system, "kl.vorlix.network_hash"),
       machine_hash_(store, layer_id_t::system, "kl.vorlix.client_stats_hash"),
       connector_(store, identity_, callable_t<void()>(this, &vorlix_client::publish_status)) {
@@ -238,13 +239,14 @@ result_t vorlix_client::find_relay(packet_line_t& line) {
 // Until there is a line, or a reason to give up.
 result_t vorlix_client::search(packet_line_t& line) {
     const string_t named = boot_relays_.get();
-    if (!known_relays_.is_empty() && named != known_relays_) { // the last one may be of another network
+    const string_t known = known_relays_.get();
+    if (!known.is_empty() && named != known) { // the last one may be of another network
         next_relays_.clear();
         last_relay_.set_if_new("");
     }
-    known_relays_ = named;
+    known_relays_.set_if_new(named);
     relay_address_list_t boot;
-    if (!relay_address_list_parse(known_relays_, boot, false))
+    if (!relay_address_list_parse(named, boot, false))
         return result_relay_offline;
 
     std::vector<endpoint_t> relays = next_relays_;
@@ -307,7 +309,7 @@ bool vorlix_client::on_message(const fiber::msg_t& message) {
         return true;
     }
     if (msg_cast<settings_changed_msg_t>(message)) {
-        if (boot_relays_.get() != known_relays_ || connector_.has_other_proxy())
+        if (boot_relays_.get() != known_relays_.get() || connector_.has_other_proxy())
             hang_up(result_reconnect);
         return true;
     }

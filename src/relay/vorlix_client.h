@@ -124,13 +124,13 @@ private:
     setting_t<bool> can_wake_;
     setting_t<string_t> boot_relays_;
     setting_t<string_t> last_relay_;
+    setting_t<string_t> known_relays_; // boot_relays_, when the last search began
     setting_t<string_t> network_hash_; // of what the relay has heard
     setting_t<string_t> machine_hash_;
 
     std::vector<ref_ptr<fiber::fiber_t>> status_observers_;
     std::vector<subscriber_t> subscribers_;
     relay_connector_t connector_;
-    string_t known_relays_;               // the setting, when the last search began
     std::vector<endpoint_t> next_relays_; // where the relay has sent this computer
     bool is_early_ = false;               // a pause comes before the next attempt
     uint32_t moves_ = 0;                  // short connections, one after the other

@@ -378,7 +378,7 @@ TEST_F(relay_client, goes_where_the_relay_sends_it) {
     }
 }
 
-// Though the old one still works.
+// Though the old one still works, and while the program runs as well as before its start.
 TEST_F(relay_client, goes_to_another_relay_that_the_settings_name) {
     const relay_process_t first(folder_);
     std::filesystem::create_directory((scratch_ / "second").c_str());
@@ -386,14 +386,20 @@ TEST_F(relay_client, goes_to_another_relay_that_the_settings_name) {
     const relay_process_t second(scratch_ / "second");
     const std::string target = second.address();
     const auto port = [](const std::string& address) { return address.substr(address.find(':')); };
-    const std::string methods = "direct" + port(first.address()) + ";direct" + port(target);
-    run(first.settings() + "kl.vorlix.conn_methods=" + methods + "\n", [&](vorlix_client& client) {
-        ASSERT_TRUE(comes_online(client));
+    const std::string settings = first.settings() + "kl.vorlix.conn_methods=direct" + port(first.address()) +
+                                 ";direct" + port(target) + "\n";
+    const auto goes_to = [](const vorlix_client& client, const std::string& relay) {
+        return comes_true([&] {
+            return client.state() == state_t::connected && client.line().greeting->relay == relay.c_str();
+        });
+    };
+    run(settings, [&](vorlix_client& client) {
+        ASSERT_TRUE(goes_to(client, first.address()));
         computer_->set("kl.vorlix.boot_addrs", target.c_str());
-        EXPECT_TRUE(comes_true([&] {
-            return client.state() == state_t::connected && client.line().greeting->relay == target.c_str();
-        }));
+        EXPECT_TRUE(goes_to(client, target));
     });
+    test_computer_t(own_).set("kl.vorlix.boot_addrs", first.address().c_str());
+    run(settings, [&](vorlix_client& client) { EXPECT_TRUE(goes_to(client, first.address())); });
 }
 
 TEST_F(relay_client, finds_the_relay_again_after_its_death) {
