@@ -124,9 +124,10 @@ TEST_F(nearby, wakes_in_the_ways_that_are_on) {
 struct connected_computers_t {
     explicit connected_computers_t(size_t count) : machines(count) {
         relay.output("ip address add 10.9.9.9 dev lo");
+        relay.output("mkfifo /tmp/commands");
         server.emplace(relay.start(
             {.arguments = {
-                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}}));
+                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 <>/tmp/commands >/tmp/settings"}}));
         EXPECT_TRUE(eventually([&] { return settings().ends_with("\n\n"); }));
         for (size_t i = 0; i < count; ++i) {
             const std::string line = "10.9." + std::to_string(i) + ".";
@@ -214,6 +215,10 @@ TEST_F(machines_test_t, shows_who_is_in_its_networks) {
     office.unplug(b); // into the other one
     workshop.join(b);
     EXPECT_TRUE(computers.shows(1, "ac"));
+
+    c.output("kill -KILL -1"); // which nobody notices before he looks again
+    computers.relay.output("echo to all hangup >/tmp/commands");
+    EXPECT_TRUE(computers.shows(1, "a"));
 }
 
 // Somebody with the relay network's key invents computers, whose names and pictures change all the time.

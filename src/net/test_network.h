@@ -155,7 +155,8 @@ inline test_machine_t::test_machine_t() {
 inline int test_machine_t::lay_out(int ready) const {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     const std::string script = "cd " + file("") + R"(
-        mount --make-rprivate / && mount -t proc proc /proc && ip link set lo up && hostname machine || exit 1
+        mount --make-rprivate / && mount -t proc proc /proc && mount -t sysfs sysfs /sys || exit 1
+        ip link set lo up && hostname machine || exit 1
         mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log var/lib/xkb
         mount --bind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
         rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane etc/xdg

@@ -1,6 +1,10 @@
 #include "roster/discovery.h"
 
+#include <net/if.h>
+
 #include <algorithm>
+#include <array>
+#include <fstream>
 #include <set>
 
 #include "base/errors/call_logged.h"
@@ -22,12 +26,21 @@ constexpr uint32_t answer_pause_ms = 3000;
 constexpr uint32_t spread_ms = 1000;
 constexpr uint32_t last_answers_ms = 1000; // they need that after the last announcement
 constexpr uint32_t receive_buffer = 1 << 20;
-constexpr uint32_t max_messages = 200, window_ms = 500;
+constexpr uint32_t max_messages = 50, window_ms = 500; // of each address, so that nobody crowds others out
 constexpr uint32_t max_useless = 10;
 constexpr size_t max_senders = 1000;
 
 std::pair<ipv4_t, uint16_t> place_of(const endpoint_t& who) {
     return {who.ipv4(), who.first_port()};
+}
+
+// How often its cable, or its station, has come or gone: also while this computer slept.
+uint32_t link_changes(int32_t interface) {
+    std::array<char, IF_NAMESIZE> name{};
+    uint32_t count = 0;
+    if (if_indextoname(static_cast<uint32_t>(interface), name.data()))
+        std::ifstream(string_format("/sys/class/net/%s/carrier_changes", name.data()).c_str()) >> count;
+    return count;
 }
 
 } // namespace
@@ -62,6 +75,8 @@ void discovery_t::run() {
             call_logged(log_, [&] { on_message(whole->data, whole->sender); });
         } else if (msg_cast<own_changed_msg_t>(*message)) {
             send_to_group(0);
+        } else if (msg_cast<search_again_msg_t>(*message)) {
+            begin();
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, announce_timer_)) {
             if (!socket_)
                 begin();
@@ -91,7 +106,8 @@ std::vector<discovery_t::interface_t> discovery_t::find_interfaces() {
     std::vector<interface_t> found;
     for (const network_interface_t& interface : all) {
         if (interface.is_connected)
-            found.push_back({interface.index, interface.address, interface.netmask});
+            found.push_back(
+                {interface.index, interface.address, interface.netmask, link_changes(interface.index)});
     }
     return found;
 }
@@ -209,9 +225,11 @@ void discovery_t::on_datagram(std::span<const uint8_t> bytes, const endpoint_t& 
 void discovery_t::on_message(const blob_t& message, const endpoint_t& sender) {
     if (window_end_.is_never() || window_end_.left() == 0) {
         window_end_ = window_ms;
-        accepted_ = 0;
+        accepted_.clear();
     }
-    if (++accepted_ > max_messages)
+    if (accepted_.size() >= max_senders && !accepted_.contains(sender.ipv4()))
+        return;
+    if (++accepted_[sender.ipv4()] > max_messages)
         return;
     const auto datagram = seal_.open(message);
     if (!datagram) {

@@ -15,7 +15,7 @@ namespace app {
 // Finds the computers of the local networks that belong to the same relay network, and lets them find this
 // one. It announces itself for some seconds, on each interface, and then only answers:
 //
-//   this one   ── who is there? ──> the group     at the start, and when this computer's addresses change
+//   this one   ── who is there? ──> the group     at the start, and when this computer's network changes
 //   another    ── me, and I am ... ──> this one
 //
 // Whoever hasn't been heard of by the last announcement is gone.
@@ -44,16 +44,19 @@ public:
     discovery_t& operator=(const discovery_t&) = delete;
 
     void set_own(const ipc::neighbour_t& own, bool is_hidden);
+    void search_again() { fiber_->post(make_ref<search_again_msg_t>()); }
     const neighbours_t& neighbours() const { return neighbours_; }
 
     static constexpr size_t max_neighbours = 1000;
 
 private:
     FIBER_MSG(own_changed_msg_t);
+    FIBER_MSG(search_again_msg_t);
 
     struct interface_t {
         int32_t index;
         ipv4_t address, netmask;
+        uint32_t link_changes; // it may have been in another network since
         friend bool operator==(const interface_t&, const interface_t&) = default;
     };
     struct answered_t {
@@ -97,7 +100,7 @@ private:
     using place_t = std::pair<ipv4_t, uint16_t>; // several services of one computer have one each
     std::map<place_t, answered_t> answered_;
     std::map<place_t, uint32_t> useless_; // messages that nobody here can read, by their senders
-    uint32_t accepted_ = 0;               // messages, until
+    std::map<ipv4_t, uint32_t> accepted_; // messages of each address, until
     fiber::deadline_t window_end_;
 
     fiber::timer_t announce_timer_{false}, answer_timer_{false}, settle_timer_{false};

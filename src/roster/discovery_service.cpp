@@ -90,6 +90,8 @@ void discovery_service_t::run() {
             tell_all();
         } else if (msg_cast<vorlix_client::connect_msg_t>(*message, *relay_)) {
             ask_for_key();
+            if (discovery_) // this computer may have slept, or been carried elsewhere
+                discovery_->search_again();
         } else if (msg_cast<vorlix_client::close_msg_t>(*message, *relay_)) { // there is no relay network
             key_.clear();
             update();

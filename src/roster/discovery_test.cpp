@@ -113,6 +113,13 @@ uint64_t naps(const child_process_t& process) {
     }
     return count;
 }
+bool sleeps(const child_process_t& process) {
+    return eventually([&] {
+        const uint64_t before = naps(process);
+        sleep_ms(2000);
+        return before != 0 && naps(process) == before;
+    });
+}
 
 // One of them belongs to another relay network, and is heard first.
 TEST_F(machines_test_t, find_several_services_of_one_computer_and_then_sleep) {
@@ -123,13 +130,6 @@ TEST_F(machines_test_t, find_several_services_of_one_computer_and_then_sleep) {
     office.join(ben);
     const auto start = [&](const test_machine_t& machine, uint32_t id, const char* name, const char* key) {
         return machine.run([=] { search(person(id, name), std::string("/tmp/") + name, key, repeat_ms); });
-    };
-    const auto sleeps = [](const child_process_t& process) {
-        return eventually([&] {
-            const uint64_t before = naps(process);
-            sleep_ms(2000);
-            return before != 0 && naps(process) == before;
-        });
     };
     const child_process_t first = start(ben, 1, "ben", "key");
     const child_process_t foreign = start(anna, 2, "foreign", "another");
@@ -207,6 +207,55 @@ TEST_F(machines_test_t, keep_their_neighbours_when_others_are_invented) {
     EXPECT_TRUE(names.starts_with("ben ")) << names;
     EXPECT_LE(std::ranges::count(names, ' '), 1000);
     EXPECT_TRUE(eventually([&] { return found(ben) == "anna "; })); // by her next announcement
+}
+
+// She has looked who is there meanwhile, and he has the address that he had before.
+TEST_F(machines_test_t, find_each_other_again_after_one_has_slept) {
+    vorlix::test_switch_t office("10.0.0.");
+    const test_machine_t anna, ben;
+    office.join(anna);
+    office.join(ben);
+    const auto start = [](const test_machine_t& machine, uint32_t id, const char* name) {
+        return machine.run([=] { search(person(id, name), "/tmp/found", "key", 100); });
+    };
+    const child_process_t first = start(anna, 1, "anna"), second = start(ben, 2, "ben");
+    ASSERT_TRUE(eventually([&] { return found(anna) == "ben " && found(ben) == "anna "; }));
+    EXPECT_TRUE(sleeps(second)); // he has announced himself
+    kill(second.pid(), SIGSTOP);
+    const std::string cable = "$(ip -o link | grep -o 'cable[0-9]*' | head -1)";
+    ben.output("ip link set " + cable + " down");
+    anna.output("ip address add 10.0.1.1/24 dev " + cable);
+    EXPECT_TRUE(eventually([&] { return found(anna).empty(); }));
+    ben.output("ip link set " + cable + " up");
+    kill(second.pid(), SIGCONT);
+    EXPECT_TRUE(eventually([&] { return found(anna) == "ben "; }));
+}
+
+// By a stranger, who hasn't got the network's key, and sends from ever other ports.
+TEST_F(machines_test_t, find_each_other_in_a_flood) {
+    vorlix::test_switch_t office("10.0.0.");
+    const test_machine_t anna, ben, stranger;
+    for (const test_machine_t* const machine : {&anna, &ben, &stranger})
+        office.join(*machine);
+    const child_process_t flood = stranger.run([] {
+        const vorlix::fragment_assembler_t fragments(8192);
+        for (uint32_t i = 0;; ++i) {
+            const vorlix::test_peer_t socket("0.0.0.0");
+            const blob_t datagram = fragments.split(bytes_of(string_format("%u", i))).front();
+            for (int repeated = 0; repeated < 10; ++repeated) {
+                for (const uint8_t host : {1, 2})
+                    socket.send({ipv4_t(10, 0, 0, host), 50001}, std::string(text_of(datagram)));
+            }
+            sleep_ms(i % 3 == 0);
+            if (i == 100)
+                write_file("/tmp/floods", "");
+        }
+    });
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(stranger.file("/tmp/floods")); }));
+    const child_process_t first = anna.run([] { search(person(1, "anna")); });
+    sleep_ms(1000);
+    const child_process_t second = ben.run([] { search(person(2, "ben")); });
+    EXPECT_TRUE(eventually([&] { return found(anna) == "ben " && found(ben) == "anna "; }));
 }
 
 } // namespace
