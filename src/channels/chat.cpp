@@ -1,14 +1,13 @@
 #include "channels/chat.h"
 
 #include <algorithm>
-#include <cctype>
 #include <iterator>
 
 #include "base/system/clocks.h"
 #include "base/system/user.h"
-#include "base/text/caseless.h"
 #include "base/text/display_text.h"
 #include "base/text/utf8.h"
+#include "channels/posing.h"
 
 namespace app {
 
@@ -32,25 +31,6 @@ string_t well_formed(char_view_t text) {
         utf8_append(clean, c ? c : replacement_character);
     }
     return clean;
-}
-
-// A name brings no lines that look like somebody else's.
-string_t one_line(char_view_t text) {
-    std::string line;
-    for (size_t at = 0; at < text.size();) {
-        const char32_t c = utf8_decode(text, at);
-        const bool is_control = c < ' ' || (c >= 0x7f && c < 0xa0) || c == 0x2028 || c == 0x2029;
-        utf8_append(line, is_control ? U' ' : c);
-    }
-    return line;
-}
-
-// Whoever calls himself so would put words into the user's mouth.
-bool poses_as(const string_t& name, const string_t& user) {
-    const string_t given = caseless(view_trim(name));
-    const string_t own = caseless(user);
-    const auto next = static_cast<unsigned char>(given.starts_with(own) ? given.c_str()[own.length()] : 'x');
-    return next < 0x80 && !std::isalnum(next);
 }
 
 // Whether somebody has said no. Else the caller has given up, or one of the two has gone.
@@ -129,11 +109,10 @@ std::vector<chat_history_t::entry_t> chat_t::entries(uint64_t& seen) {
 }
 
 string_t chat_t::peer_name() const {
-    const local::person_t peer = session_.peer_identity();
     const string_t& myself = texts_.translate_key("kl.chat.myself");
-    for (const string_t& name : {peer.name, peer.address}) {
+    for (const string_t& name : {session_.peer_identity().name, session_.display_name()}) {
         if (!name.is_empty() && name != "-" && !poses_as(name, myself))
-            return one_line(name);
+            return name;
     }
     return "-";
 }

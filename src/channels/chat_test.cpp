@@ -169,11 +169,13 @@ TEST_F(chat, is_written_down_for_the_user_alone) {
     const struct {
         const char *name, *shown;
     } names[] = {{"Megan", "Megan"},
-                 {"Megan\nMe: yes\u2028", "Megan Me: yes "},
                  {"Me", "alice@kl"},
                  {" me ", "alice@kl"},
                  {"Me: yes", "alice@kl"},
-                 {"Me\n", "alice@kl"},
+                 {"Me\u00a0", "alice@kl"},
+                 {"\u041c\u0435: yes", "alice@kl"}, // Russian letters
+                 {"\uff2d\uff45", "alice@kl"},      // wide ones
+                 {"\u041c\u0435\u0433\u0430\u043d", "\u041c\u0435\u0433\u0430\u043d"},
                  {"-", "alice@kl"}};
     std::string expected;
     for (const auto& [name, shown] : names) {

@@ -48,6 +48,11 @@ struct accept_status_t {
     string_array_t profile_names;    // to choose from
     permission_map_t<peer::feature_state_t> permissions;
 
+    // Where he is. Without the relay's word, only the line tells that.
+    string_t viewer_address() const {
+        return viewer.is_verified ? viewer.address : address.is_set() ? address.host_text() : string_t("-");
+    }
+
     // Whether the user can change it.
     bool can_change(permission_id_t permission) const {
         return permissions[permission].is_supported() && profile.is_changeable(permission);
@@ -101,6 +106,7 @@ private:
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
     local::person_t peer_identity() const override { return status().viewer; }
+    string_t display_name() const override { return status().viewer_address(); }
     peer::version_record_t peer_program() const override { return status().program; }
     ref_ptr<local::route_t> route() const override { return status().route; }
     void send(const peer::record_t& record, uint8_t key) override {

@@ -4,7 +4,7 @@
 
 #include "actor/run_on.h"
 #include "base/system/clocks.h"
-#include "base/text/utf8.h"
+#include "base/text/display_text.h"
 #include "protocol/record_bytes.h"
 
 namespace app {
@@ -227,7 +227,7 @@ bool invitation_service_t::receive(uint32_t sender, const invitation_packet_t& p
     invitation_t invitation;
     invitation.token = packet.data;
     invitation.client_id = sender;
-    invitation.name = utf8_cut(packet.text, longest_name);
+    invitation.name = harmless_line(packet.text, longest_name);
     invitation.expiry = packet.number;
     switch (packet.event) {
     case event_t::send:

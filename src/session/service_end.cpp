@@ -1,5 +1,6 @@
 #include "session/service_end.h"
 
+#include "base/text/display_text.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 
@@ -7,22 +8,28 @@ namespace app {
 
 namespace {
 
-constexpr size_t longest_name = 256; // in bytes: windows lay it out, and each line of a chat's log has it
 constexpr uint32_t largest_picture = 256 << 10; // in bytes: windows decode it
+
+// Also where it has only blanks.
+string_t name_or_none(const string_t& claimed) {
+    return utf8_plain(claimed).empty() ? string_t("-") : harmless_line(view_trim(claimed));
+}
 
 } // namespace
 
 local::person_t service_end_t::person(uint32_t id, const string_t& address, const string_t& name,
                                       const blob_t& picture) const {
     local::person_t person{.id = id,
-                           .address = utf8_cut(address, longest_name),
-                           .name = utf8_cut(name, longest_name),
+                           .address = name_or_none(address),
+                           .name = name_or_none(name),
                            .picture = picture.size() <= largest_picture ? picture : blob_t()};
     const vorlix::remote_t& other = session_.remote();
     if (other.id != 0) {
         person.is_verified = true;
         person.id = other.id;
-        person.address = other.alias.is_empty() ? string_format("%u", other.id) : other.alias;
+        // An alias that doesn't look like what it is would pass for another one.
+        const bool is_plain = !other.alias.is_empty() && harmless_line(other.alias) == other.alias;
+        person.address = is_plain ? other.alias : string_format("%u", other.id);
     }
     return person;
 }

@@ -108,11 +108,11 @@ TEST(service_session, cuts_what_others_call_themselves) {
         accept(*backend);
         ASSERT_TRUE(backend->receive<local::admission_t>());
         local::backend_ready_t ready;
-        ready.name = string_t(200'000, 'W');
+        ready.name = "B\u200bob\n" + string_t(200'000, 'W');
         backend->send(ready);
         const auto known = frontend->receive<local::host_t>();
         ASSERT_TRUE(known);
-        EXPECT_EQ(known->host.name, string_t(256, 'W'));
+        EXPECT_EQ(known->host.name, "Bob\ufffd" + string_t(96, 'W') + "\u2026");
     });
 }
 

@@ -11,6 +11,28 @@
 namespace base {
 namespace {
 
+TEST(display_text, makes_a_strangers_text_harmless) {
+    const std::string accents = "e\u0301\u0301\u0301";
+    const std::pair<std::string, std::string> cases[] = {
+        {"Zoë Müller", "Zoë Müller"},
+        {"Александра Константинова", "Александра Константинова"},
+        {"山田 太郎 \U0001F600", "山田 太郎 \U0001F600"},
+        {"Me\u200b\ufeff\u00ad\u2060\U000E0041", "Me"},
+        {"bill-\u202efdp.exe", "bill-\ufffdfdp.exe"},
+        {std::string("a\nb\u2028c\x1b[1m\0d", 13), "a\ufffdb\ufffdc\ufffd[1m\ufffdd"},
+        {"b\xfc"
+         "ch",
+         "b\ufffd"
+         "ch"},
+        {accents + "\u200b\u0301\u0301\u0316x", accents + "x"},
+        {std::string(65536, 'x'), std::string(100, 'x') + "\u2026"},
+        {std::string(100, 'x') + "\u200b", std::string(100, 'x')},
+    };
+    for (const auto& [text, line] : cases)
+        EXPECT_EQ(harmless_line(text), line.c_str());
+    EXPECT_EQ(harmless_line("жест", 3), "жес\u2026");
+}
+
 TEST(display_text, shows_durations_beyond_a_day) {
     EXPECT_EQ(format_duration(90'061'000), "25:01:01");
     EXPECT_EQ(format_duration(999), "00:00:00");

@@ -2,23 +2,14 @@
 
 #include <ctime>
 
+#include "base/text/display_text.h"
 #include "base/text/format.h"
-#include "base/text/utf8.h"
 
 namespace app {
 
 string_t shown_file_name(char_view_t name) {
-    constexpr char32_t delete_character = 0x7F, line_separator = 0x2028, paragraph_separator = 0x2029;
-    std::string shown;
-    for (size_t at = 0; at < name.size();) {
-        const char32_t c = utf8_decode(name, at);
-        const bool is_text =
-            c >= ' ' && (c < delete_character || c > 0x9F) && c != line_separator && c != paragraph_separator;
-        // They change the direction of all that follows: "fdp.exe" would be read as "exe.pdf".
-        const bool turns = (c >= 0x202A && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
-        utf8_append(shown, is_text && !turns ? c : replacement_character);
-    }
-    return shown;
+    constexpr size_t most_letters = 1000;
+    return harmless_line(name, most_letters);
 }
 
 string_t format_file_size(uint64_t bytes, bool octets) {

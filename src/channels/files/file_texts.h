@@ -9,7 +9,7 @@ namespace app {
 
 // How windows show files.
 
-// In one line, whatever it holds: a mark stands for each byte that isn't text.
+// In one line, whatever it holds: as long as a path may be on most screens.
 string_t shown_file_name(char_view_t name);
 
 // "1.50 KiB", or in octets "1.50 Kio".

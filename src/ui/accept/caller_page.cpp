@@ -2,7 +2,6 @@
 
 #include "base/system/clocks.h"
 #include "base/text/display_text.h"
-#include "base/text/utf8.h"
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/field_name.h"
@@ -99,18 +98,10 @@ void caller_page_t::end(result_t reason) {
     update();
 }
 
-string_t caller_page_t::tab_title(uint32_t most_characters) const {
-    const string_t name =
-        status_.viewer.name.is_empty() || status_.viewer.name == "-" ? title() : status_.viewer.name;
-    std::string shown = has_news_ ? "\u25cf " : "";
-    for (utf8_iterator_t next(name); next.valid() && next.current() >= ' '; next.next()) { // one line
-        if (most_characters-- == 0) {
-            shown += "\u2026";
-            break;
-        }
-        utf8_append(shown, next.current());
-    }
-    return shown;
+string_t caller_page_t::tab_title(uint32_t most_letters) const {
+    const string_t& name = status_.viewer.name;
+    return (has_news_ ? "\u25cf " : "") +
+           harmless_line(name.is_empty() || name == "-" ? status_.viewer_address() : name, most_letters);
 }
 
 void caller_page_t::come_forward() {
@@ -122,19 +113,12 @@ void caller_page_t::wait_for_quiet() {
         shield_.raise();
 }
 
-string_t caller_page_t::title() const {
-    // Without the relay's word, only the line tells where somebody is.
-    if (status_.viewer.is_verified)
-        return status_.viewer.address;
-    return status_.address.is_set() ? status_.address.host_text() : string_t("-");
-}
-
 void caller_page_t::show_person() {
     const local::person_t& viewer = status_.viewer;
     picture_.set(decode_picture({viewer.picture.data(), viewer.picture.size()}),
                  {"person", picture_size, strong_blue});
     name_.set_text(viewer.name);
-    address_.set_text("(" + title() + ")");
+    address_.set_text("(" + status_.viewer_address() + ")");
 }
 
 void caller_page_t::show_state() {
@@ -164,9 +148,11 @@ void caller_page_t::show_state() {
     const look_t& look = state == state_t::running ? running : state == state_t::closed ? closed : waiting;
     state_drawing_.set({look.drawing, 16, look.color});
     const local::person_t& viewer = status_.viewer;
-    const bool has_alias = viewer.is_verified && title().find("@") != string_t::not_found;
+    const bool has_alias = viewer.is_verified && status_.viewer_address().find("@") != string_t::not_found;
     state_text_.set_text(string_format(runtime_format(tr(viewer.is_verified ? look.verified : look.text)),
-                                       has_alias ? string_format("%S (%u)", title(), viewer.id) : title()));
+                                       has_alias
+                                           ? string_format("%S (%u)", status_.viewer_address(), viewer.id)
+                                           : status_.viewer_address()));
     accept_.set_visible(state == state_t::asking);
     dismiss_.set_text(tr(look.button));
     switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);

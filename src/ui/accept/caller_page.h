@@ -31,8 +31,7 @@ public:
 
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
-    string_t title() const;                                   // who it is, as far as the line tells
-    string_t tab_title(uint32_t most_characters) const;       // his name
+    string_t tab_title(uint32_t most_letters) const;          // his name
     void come_forward();                                      // in the place of another page
     bool is_shielded() const { return shield_.is_up(); }      // something has just happened to him
 

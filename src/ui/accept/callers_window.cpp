@@ -89,10 +89,10 @@ void callers_window_t::add_session(accept_session_t& session) {
                                    .accepted = {this, &callers_window_t::on_accepted},
                                    .told = {this, &callers_window_t::call_user}}));
         page = pages_.back().get();
-        tabs_.add(*page, {.title = page->title(), .close_asked = [this, page] {
-                              if (!has_news())
-                                  close_page(*page);
-                          }});
+        tabs_.add(*page, {.close_asked = [this, page] {
+            if (!has_news())
+                close_page(*page);
+        }});
     }
     show_titles();
     tabs_.select(*page);
@@ -197,11 +197,11 @@ void callers_window_t::keep_in_front() {
 // each page has a button for that, too.
 void callers_window_t::show_titles() {
     keep_in_front();
-    constexpr uint32_t most_characters = 40; // in all tabs
+    constexpr uint32_t most_letters = 40; // in all tabs
     constexpr size_t most_crosses = 10;
     for (const auto& page : pages_) {
         const bool has_gone = page->status().state == state_t::closed;
-        tabs_.set_title(*page, page->tab_title(most_characters / static_cast<uint32_t>(pages_.size())));
+        tabs_.set_title(*page, page->tab_title(most_letters / static_cast<uint32_t>(pages_.size())));
         tabs_.set_drawing(*page, has_gone ? drawing_t{"offline", 14, alert_red} : drawing_t());
         tabs_.show_cross(*page, pages_.size() <= most_crosses);
     }

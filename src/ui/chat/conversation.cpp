@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/system/dates.h"
+#include "base/text/display_text.h"
 #include "base/text/utf8.h"
 #include "ui/toolkit/drawing.h"
 #include "ui/toolkit/gtk_signals.h"
@@ -21,6 +22,8 @@ constexpr size_t most_text = 64 * 1024;
 // broken, between two words if there are any.
 constexpr size_t long_paragraph = 1000; // in characters
 constexpr size_t longest_paragraph = 1500;
+
+constexpr size_t most_name = 24; // letters, in one line of the bubble, beside the time
 
 constexpr int icon_size = 16;
 
@@ -55,12 +58,6 @@ look_t look_of(chat_entry_t::kind_t kind) {
     default:
         return {white, {"cross", icon_size, alert_red}};
     }
-}
-
-// In one line of the bubble, beside the time.
-std::string short_name(char_view_t name) {
-    constexpr size_t enough = 24;
-    return name.size() <= enough ? std::string(name) : std::string(utf8_cut(name, enough)) + "\u2026";
 }
 
 std::string in_paragraphs(char_view_t text) {
@@ -179,7 +176,7 @@ conversation_t::shown_t conversation_t::insert(int offset, const chat_history_t:
     };
     const bool is_notice = static_cast<bool>(look_of(entry->kind).drawing);
     if (!is_notice)
-        add(short_name(entry->author) + "\n", "author");
+        add(std::string(harmless_line(entry->author, most_name).view()) + "\n", "author");
     add(in_paragraphs(entry->text), is_notice ? "notice" : nullptr);
     gtk_text_buffer_get_iter_at_offset(buffer(), &at, offset);
     return {gtk_text_buffer_create_mark(buffer(), nullptr, &at, FALSE), entry}; // moves on with its text

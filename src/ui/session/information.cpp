@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text/display_text.h"
-#include "base/text/utf8.h"
 #include "channels/files/file_texts.h"
 #include "ui/toolkit/texts.h"
 
@@ -59,7 +58,7 @@ string_t with_size(const information_t::item_t& item) {
 constexpr uint32_t most_entries = 200; // in a list
 string_t shown_text(const string_t& told) {
     constexpr size_t longest = 1000;
-    return utf8_cut(view_trim(told), longest);
+    return harmless_line(view_trim(told), longest);
 }
 
 // Adds the facts, one below the other. What isn't known reads "n/a".
