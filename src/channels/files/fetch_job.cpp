@@ -5,6 +5,7 @@
 #include "base/bytes/reader.h"
 #include "base/bytes/writer.h"
 #include "base/crypto/digest.h"
+#include "base/files/paths.h"
 
 namespace app {
 
@@ -213,7 +214,7 @@ bool fetch_job_t::begin_folder(const file_info_t& info) {
         const auto choice = folder_choice_ ? folder_choice_ : answer_;
         file_info_t there;
         if (!choice && files_->find(info.path, there) == io_ok) {
-            ask(info, there);
+            ask_about(info, there);
             return false;
         }
         if (choice == file_choice_t::skip) {
@@ -237,7 +238,7 @@ bool fetch_job_t::begin_file(const file_info_t& info) {
     if (found == io_ok && !there.is_folder()) {
         const auto choice = file_choice_ ? file_choice_ : answer_;
         if (!choice) {
-            ask(info, there);
+            ask_about(info, there);
             return false;
         }
         if (choice == file_choice_t::skip) {
@@ -261,6 +262,12 @@ bool fetch_job_t::begin_file(const file_info_t& info) {
     coming.kept = coming.is_there ? UINT64_MAX : coming.file.kept() / coming.block * coming.block;
     asking_.push_back(info.id);
     return true;
+}
+
+// Its whole path tells the user whether he is in the folder that he means.
+void fetch_job_t::ask_about(const file_info_t& info, file_info_t there) {
+    there.path = path_append(order_.to.path, info.path);
+    ask(info, there);
 }
 
 void fetch_job_t::go_on(uint32_t /*item*/, file_choice_t choice, bool for_all) {

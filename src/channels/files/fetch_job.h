@@ -106,6 +106,7 @@ private:
     bool is_chosen(const peer::file_info_t& info) const;
     bool begin_folder(const peer::file_info_t& info);
     bool begin_file(const peer::file_info_t& info);
+    void ask_about(const peer::file_info_t& info, peer::file_info_t there);
     bool has_begun(const peer::file_info_t& info, io_result_t result); // or fails
     void skip(const peer::file_info_t& info);
     void ask_for(coming_t& file);

@@ -400,6 +400,8 @@ void files_t::change(const transfer_t& transfer) {
     file_notice_t notice(file_notice_t::op_t::transfer);
     notice.event = event_of(transfer);
     notice.transfer = transfer;
+    if (is_viewer_)
+        notice.transfer.target.reset(); // where that lies is no business of the host's
     line_->send(std::move(notice));
 }
 

@@ -88,6 +88,34 @@ TEST_F(files_of_a_session, replace_others_only_when_the_user_wants_it) {
     EXPECT_EQ(read(here() / "f/inner"), "kept");
 }
 
+TEST_F(files_of_a_session, are_asked_about_by_the_whole_path_that_would_change) {
+    for (const fs::path& folder : {here(), there()})
+        write(folder / "d/a", folder);
+    std::atomic<bool> hears_where = false;
+    host->take_instead([&](const ref_ptr<packet_t>& record) {
+        const auto notice = packet_cast<peer::file_notice_t>(record);
+        hears_where = hears_where || (notice && notice->transfer.target);
+        return false;
+    });
+    for (const bool is_upload : {false, true}) {
+        begin_transfer(
+            [&](files_t& files) {
+                files.copy(is_upload ? static_cast<file_system_t&>(files.here()) : files.there(), {"d"});
+            },
+            file_choice_t{});
+        for (const char* const name : {"d", "d/a"}) {
+            ASSERT_TRUE(eventually([&] { return newest().question && newest().question->path == name; }));
+            EXPECT_EQ(newest().target->path, ((is_upload ? there() : here()) / name).c_str());
+            on_ui([&](files_t& files) {
+                files.answer(newest().id, newest().question->id, file_choice_t::go_on, false);
+            });
+        }
+        EXPECT_EQ(wait_for_end().state, state_t::done);
+    }
+    host->take_instead({});
+    EXPECT_FALSE(hears_where) << "a host has no business with that";
+}
+
 // While the user is asked about one, others take it away.
 TEST_F(files_of_a_session, take_no_answer_that_was_for_another) {
     for (const char* const name : {"a", "b"}) {

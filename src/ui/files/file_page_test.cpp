@@ -49,7 +49,16 @@ TEST_F(file_page, asks_one_question_after_the_other) {
             desktop.click(row(desktop, name));
             desktop.click("Upload");
         };
+        const auto names = [&](const std::string& text) {
+            return eventually([&] {
+                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
+                    return shown.text.find(text) != std::string::npos;
+                });
+            });
+        };
         upload("a.txt");
+        EXPECT_TRUE(names("a.txt (This device)"));
+        EXPECT_TRUE(names("a.txt (" + path("there") + ")"));
         desktop.click("Copy and replace");
         desktop.wait_for("a.txt, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/a.txt"), "here/");
@@ -58,6 +67,7 @@ TEST_F(file_page, asks_one_question_after_the_other) {
         desktop.wait_for("b.txt, 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/b.txt"), "there/");
         upload("folder");
+        EXPECT_TRUE(names("into this one?\nName: " + path("there/folder")));
         desktop.click("Yes");
         desktop.click("Copy and replace");
         desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");

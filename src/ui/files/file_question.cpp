@@ -55,8 +55,10 @@ public:
     }
 };
 
+constexpr size_t longest_folder = 250; // a user has to see where he is, also deep below
+
 // What tells one from the other.
-string_t details(const file_info_t& info, const file_info_t& other) {
+string_t details(const file_info_t& info, const file_info_t& other, const string_t& top_folder) {
     const auto mark = [](bool is_set, const char* text) {
         return is_set ? string_format(" (%s)", tr(text)) : string_t();
     };
@@ -64,7 +66,8 @@ string_t details(const file_info_t& info, const file_info_t& other) {
     const size_t slash = path.rfind('/');
     return string_format(runtime_format(tr("kl.dlg.file.conflict.format")),
                          short_file_name(info.name()),
-                         slash == path.npos ? string_t(".") : short_file_name(path.substr(0, slash)),
+                         slash == path.npos ? top_folder
+                                            : short_file_name(path.substr(0, slash), longest_folder),
                          format_file_time(info.mtime),
                          mark(info.mtime > other.mtime, "kl.dlg.file.conflict.newer"),
                          format_file_size(info.size),
@@ -82,6 +85,7 @@ public:
                             "kl.dlg.file.conflict.repeat", std::move(question)) {
         const file_info_t& source = *transfer.question;
         const file_info_t& target = *transfer.target;
+        const bool is_upload = transfer.kind == peer::transfer_t::kind_t::send;
         const auto tile = [](const drawing_t& drawing,
                              const char* title,
                              const char* text,
@@ -91,10 +95,12 @@ public:
             return std::make_unique<choice_tile_t>(
                 drawing, tr(title), tr(text) + "\n\n" + about, std::move(chosen));
         };
+        const string_t& from =
+            tr(is_upload ? "kl.file_manager.this_device" : "kl.file_manager.remote_device");
         auto replace = tile({"replace", 24},
                             "kl.dlg.file.conflict.file.copy_replace.title",
                             "kl.dlg.file.conflict.file.copy_replace.msg",
-                            details(source, target),
+                            details(source, target, from),
                             answer(file_choice_t::go_on));
         replace->set_visible(!source.is_folder() && !target.is_folder()); // a folder never goes for a file
         set_content(label(tr("kl.dlg.file.conflict.file.title"), wrapped),
@@ -103,7 +109,7 @@ public:
                     tile({"cross", 24, alert_red},
                          "kl.dlg.file.conflict.file.copy_cancel.title",
                          "kl.dlg.file.conflict.file.copy_cancel.msg",
-                         details(target, source),
+                         details(target, source, "."),
                          answer(file_choice_t::skip)),
                     for_all_);
         set_buttons(cancel_);
