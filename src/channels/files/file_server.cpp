@@ -22,8 +22,8 @@ void add_all(const peer::file_infos_t& from, peer::file_infos_t& to) {
 // First the answer to `list`, then changes. They are kept until the viewer watches: he says so after the
 // list.
 struct file_server_t::listing_t {
-    listing_t(const file_line_ptr_t& its_line, uint32_t request)
-        : line(its_line), answer(its_line, op_t::listed, request) {}
+    listing_t(const file_line_ptr_t& its_line, uint32_t its_request)
+        : line(its_line), request(its_request), answer(its_line, op_t::listed, its_request) {}
 
     bool tell(const folder_news_t& news) { // on a thread that may wait
         if (!is_listed) {
@@ -46,6 +46,8 @@ struct file_server_t::listing_t {
         if (is_watched)
             tell_held();
         is_held_full = held.added.size() + held.removed.size() + held.changed.size() > most_held;
+        if (news.result != io_ok) // the folder itself has gone
+            line->send(peer::file_request_t(op_t::listed, request, news.result));
         return !is_over;
     }
     void watch(bool on) {
@@ -71,6 +73,7 @@ struct file_server_t::listing_t {
     static constexpr size_t most_held = 100'000;
 
     const file_line_ptr_t line;
+    const uint32_t request;
     list_answer_t answer;
     std::atomic<bool> is_over = false;
     const callable_t<bool()> is_wanted = [this] { return !is_over; };

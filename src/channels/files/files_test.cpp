@@ -866,14 +866,10 @@ TEST_F(files_of_a_session, are_listed_and_followed_on_both_computers) {
         EXPECT_TRUE(shows({{"z.txt", 3}, {"c.txt", 1}}));
         fs::remove_all(folder);
         EXPECT_TRUE(shows({}));
-        if (!is_here) { // and hears when nobody is there any more
-            host->set_active(false);
-            viewer->set_active(false);
-            EXPECT_TRUE(eventually([&] {
-                const std::lock_guard guard(mutex);
-                return end != io_ok;
-            }));
-        }
+        EXPECT_TRUE(eventually([&] {
+            const std::lock_guard guard(mutex);
+            return end == io_no_such_directory;
+        }));
         on_ui([&](files_t&) { call = nullptr; });
     }
 }

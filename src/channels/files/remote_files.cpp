@@ -96,6 +96,7 @@ file_call_t remote_files_t::list(const string_t& pattern, on_news_t tell) {
                 listed_ = 0;
                 if (line_) {
                     listing_ = listing;
+                    listing_->request = answer.request;
                     line_->send(file_notice_t(file_notice_t::op_t::watch));
                 }
             }
@@ -207,8 +208,13 @@ void remote_files_t::end_session() {
 
 bool remote_files_t::take(const file_request_t& answer) {
     const auto found = asked_.find(answer.request);
-    if (found == asked_.end())
-        return false;
+    if (found == asked_.end()) {
+        const bool is_end = listing_ && answer.request == listing_->request; // the open folder has gone
+        if (is_end)
+            std::exchange(listing_, {})
+                ->answer(folder_news_t{.result = static_cast<io_result_t>(answer.result)});
+        return is_end;
+    }
     has_folder_ |= answer.op == op_t::opened && answer.result == io_ok;
     const bool is_last = answer.result != io_async_operation;
     const take_t take = found->second.take;

@@ -68,6 +68,7 @@ private:
     struct listing_t {
         file_answer_t<const folder_news_t&> answer;
         name_filter_t filter;
+        uint32_t request = 0;
     };
     std::optional<listing_t> listing_;
     size_t listed_ = 0; // names that were told since then

@@ -43,6 +43,12 @@ string_t name_on_the_way(const string_t& folder, const string_t& path) {
     return rest.substr(0, rest.find('/'));
 }
 
+string_t folder_above(const string_t& path) { // "" where there is none
+    const size_t slash = path.view().rfind('/');
+    return slash == char_view_t::npos || path == "/" ? char_view_t()
+                                                     : path.view().substr(0, std::max<size_t>(slash, 1));
+}
+
 } // namespace
 
 file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
@@ -116,8 +122,13 @@ void file_panel_t::show(const string_t& folder, const file_order_t& order) {
 
 void file_panel_t::open(const string_t& path, way_t way) {
     opening_choice_ = choices_;
-    opening_ = files_.open(
-        path, [this, way](io_result_t result, const string_t& folder) { on_opened(way, result, folder); });
+    opening_ = files_.open(path, [this, way, path](io_result_t result, const string_t& folder) {
+        if (result == io_ok || way != way_t::again)
+            return on_opened(way, result, folder);
+        // The nearest one that is still there.
+        const string_t above = folder_above(path);
+        above.is_empty() ? open_place(file_place_t::home, way_t::home) : open(above, way_t::again);
+    });
 }
 
 void file_panel_t::open_place(file_place_t place, way_t way) {
@@ -127,8 +138,6 @@ void file_panel_t::open_place(file_place_t place, way_t way) {
 }
 
 void file_panel_t::on_opened(way_t way, io_result_t result, const string_t& folder) {
-    if (result != io_ok && way == way_t::again)
-        return open_place(file_place_t::home, way_t::home);
     if (result != io_ok) {
         show_path();
         const bool is_elsewhere = folder != folder_ && !folder_.is_empty();
