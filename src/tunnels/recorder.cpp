@@ -135,6 +135,7 @@ private:
     bool is_stream_new_ = true; // nothing of the screen has passed yet
 
     struct film_t {
+        film_t() {}
         std::shared_ptr<fiber::sender_t> end; // of its end_msg_t
         std::optional<recording_queue_t> queue;
         fiber::timer_t gathering; // from the first record that hasn't been passed on
