@@ -22,9 +22,11 @@ constexpr size_t max_addresses = 8;           // of this computer's, for others
 // Strangers that are there without a session, in all and from one address.
 constexpr size_t max_strangers = 400;
 constexpr size_t max_from_address = 50;
-constexpr uint32_t place_time = 5000;        // ms, for which a stranger waits for a place
-constexpr std::chrono::seconds sure_time{1}; // for which he has it, whoever else comes from there
-constexpr uint32_t flood = 100;              // visitors whose memory is worth to be returned
+constexpr uint32_t place_time = 5000; // ms, for which a stranger waits for a place
+// For which he has it, whoever else comes from there: without and with a line that stands. As long as some
+// have none, they are the ones who go.
+constexpr std::chrono::milliseconds sure_time{250}, sure_line_time{1000};
+constexpr uint32_t flood = 100;    // visitors whose memory is worth to be returned
 constexpr size_t max_calls = 1000; // that nobody has looked at yet: they come in bursts, and cost little
 constexpr ptrdiff_t max_calls_of_caller = 100;
 constexpr size_t max_sessions =
@@ -54,6 +56,7 @@ struct stranger_t {
     ip_address_t from;
     std::chrono::steady_clock::time_point since;
     const void* who;
+    bool has_line;
 };
 
 // Whether there is a place for one more from this address, and who has to give up his for that. Where all are
@@ -65,8 +68,12 @@ bool find_place(const std::vector<stranger_t>& strangers, const ip_address_t& ad
     const size_t own = counts[address];
     ip_address_t from = address;
     auto latest = std::chrono::steady_clock::now();
-    if (own >= max_from_address) {
-        latest -= sure_time; // or these would push each other out
+    bool is_line_safe = false;
+    if (own >= max_from_address) { // or these would push each other out
+        is_line_safe = std::ranges::any_of(strangers, [&](const stranger_t& stranger) {
+            return stranger.from == address && !stranger.has_line;
+        });
+        latest -= is_line_safe ? sure_time : sure_line_time;
     } else if (strangers.size() >= max_strangers) {
         const auto most = std::ranges::max_element(counts, {}, [](const auto& one) { return one.second; });
         if (own + 1 >= most->second)
@@ -76,7 +83,7 @@ bool find_place(const std::vector<stranger_t>& strangers, const ip_address_t& ad
         return true;
     }
     for (const stranger_t& stranger : strangers) {
-        if (stranger.since <= latest && stranger.from == from) {
+        if (stranger.since <= latest && stranger.from == from && !(stranger.has_line && is_line_safe)) {
             latest = stranger.since;
             loser = stranger.who;
         }
@@ -311,10 +318,10 @@ bool lines_t::wait_for_place(const ip_address_t& address) {
 bool lines_t::take_place(const ip_address_t& address) {
     std::vector<stranger_t> strangers;
     for (const greeting_t& greeting : greetings_)
-        strangers.push_back({greeting.from, greeting.since, greeting.fiber.get()});
+        strangers.push_back({greeting.from, greeting.since, greeting.fiber.get(), false});
     for (const auto& entry : direct_routes_) {
         if (!entry.from.is_zero() && entry.route.is_only_reference() && !is_over(*entry.route))
-            strangers.push_back({entry.from, entry.last_use, entry.route.get()});
+            strangers.push_back({entry.from, entry.last_use, entry.route.get(), true});
     }
     const void* loser = nullptr;
     if (!find_place(strangers, address, loser))

@@ -1,7 +1,13 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
+#include <deque>
 #include <random>
+#include <thread>
 
 #include "link/open_line.h"
 #include "link/race.h"
@@ -151,6 +157,35 @@ TEST_F(strangers, keep_nobody_out) {
             for (const auto& caller : callers)
                 caller->quit();
         });
+    });
+}
+
+// Somebody behind the same router begins lines and leaves them there, 150 a second.
+TEST_F(strangers, keep_nobody_out_of_their_own_address) {
+    run_in_fiber([&] {
+        world_t world("");
+        const uint16_t port = world.bob.node.listen_port();
+        std::atomic<uint32_t> begun = 0;
+        std::jthread flood([&](const std::stop_token& end) {
+            std::deque<fd_handle_t> held;
+            while (!end.stop_requested()) {
+                held.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+                const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
+                begun +=
+                    connect(held.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof(address)) ==
+                    0;
+                if (held.size() > 900)
+                    held.pop_front();
+                std::this_thread::sleep_for(std::chrono::microseconds(1'000'000 / 150));
+            }
+        });
+        ASSERT_TRUE(comes_true([&] { return begun >= 300; }));
+        for (int i = 0; i < 10; ++i) {
+            test_node_t carol;
+            const auto session = call(carol.node, {loopback, port});
+            ASSERT_EQ(wait_for_connection(*session), result_success) << i;
+            world.expect_answer(*session);
+        }
     });
 }
 
