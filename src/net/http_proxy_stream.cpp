@@ -51,6 +51,9 @@ result_t http_proxy_stream_t::open_tunnel(const string_t& host, uint16_t port, d
         log_write_l6(log_, "The proxy answers: %u %S", response.status, response.reason);
         if (response.status == 200)
             return result_success;
+        if (response.status == 401 &&
+            !login.is_empty()) // as from tinyproxy, which only asks once for a login
+            return result_proxy_login_failed;
         if (response.status != 407) {
             log_write_l4(log_, "The proxy refuses the tunnel.");
             return {result_category_t::http, response.status};

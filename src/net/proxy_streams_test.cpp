@@ -154,8 +154,7 @@ TEST_F(proxy_streams, log_in_to_tinyproxy_which_hangs_up_after_its_refusal) {
             address_of(proxy), proxy.port(), "127.0.0.1", target.port(), login);
     };
     EXPECT_EQ(connect({"user", "secret"}), result_success);
-    const result_t refused(result_category_t::http, 401); // this proxy asks only once
-    EXPECT_EQ(connect({"user", "secrets"}), refused);
+    EXPECT_EQ(connect({"user", "secrets"}), result_proxy_login_failed);
     EXPECT_EQ(connect({"user", nullptr}), result_proxy_login_required);
     EXPECT_EQ(connect({"", "secret"}), result_proxy_login_required);
 }

@@ -12,6 +12,10 @@ namespace vorlix {
 
 enum class relay_state_t : uint32_t { idle, connecting, waiting, failed, connected };
 
+// What somebody here can clear away: a wrong clock, a certificate, a proxy's login. It says more than all
+// other failures on the way to a relay.
+bool is_obstacle(result_t result);
+
 // How far this computer has come with its connection to the relay network, as the user sees it.
 struct relay_status_t {
     struct attempt_t {
@@ -29,10 +33,6 @@ struct relay_status_t {
     string_t current_method;
 
     void note_attempt(const string_t& method, result_t result);
-
-    // Whether the proxy wants a login: result_proxy_login_required, result_proxy_login_failed or
-    // vorlix_success.
-    result_t proxy_login_state() const;
 
     void fields(record_io_t& io) {
         io.u32(state, waits).list(attempts).result(last_result).string(current_method);

@@ -39,21 +39,5 @@ TEST(relay_status, keeps_the_last_result_of_each_method) {
               (list_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
 }
 
-TEST(relay_status, tells_whether_the_proxy_wants_a_login) {
-    relay_status_t status;
-    status.attempts = {{"direct_443", result_timeout},
-                       {"connect_proxy_443", result_proxy_login_required},
-                       {"connect_proxy_80", result_proxy_login_failed}};
-    EXPECT_EQ(status.proxy_login_state(), vorlix_success);
-    status.state = relay_state_t::waiting;
-    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_required);
-    status.state = relay_state_t::connecting;
-    status.waits = 1;
-    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_required);
-    status.attempts.erase(status.attempts.begin());
-    status.attempts.erase(status.attempts.begin());
-    EXPECT_EQ(status.proxy_login_state(), result_proxy_login_failed);
-}
-
 } // namespace
 } // namespace vorlix

@@ -152,6 +152,8 @@ result_t tls_stream_t::outcome(int returned, const openssl_errors_t& errors) con
     log_write_l4(log_, "TLS fails with code %i: %S", code, errors.text());
     if (SSL_get_verify_result(session_.get()) == X509_V_ERR_CERT_NOT_YET_VALID)
         return result_wrong_clock;
+    if (ERR_GET_REASON(ERR_peek_last_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED)
+        return result_untrusted;
     return tls_result(static_cast<uint32_t>(code));
 }
 

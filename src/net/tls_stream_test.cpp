@@ -241,14 +241,14 @@ TEST(tls_stream, tells_whether_it_trusts_the_other_end) {
         result_t result;
     } cases[] = {
         {"signed by itself", test_identity_t(), "", true, result_success},
-        {"signed by itself, to a server", test_identity_t(), "", false, tls_failure},
+        {"signed by itself, to a server", test_identity_t(), "", false, result_untrusted},
         {"from a trusted authority", test_identity_t(&authority), "", false, result_success},
         {"from the authority before it", test_identity_t(&before), "", false, result_success},
         {"trusted itself", authority, "", false, result_success},
-        {"from an unknown authority", test_identity_t(&authority), "", true, tls_failure},
+        {"from an unknown authority", test_identity_t(&authority), "", true, result_untrusted},
         {"expired, signed by itself", test_identity_t(nullptr, -1), "", true, result_success},
         {"from tomorrow, signed by itself", test_identity_t(nullptr, 99999, 86400), "", true, result_success},
-        {"expired", test_identity_t(&authority, -1), "", false, tls_failure},
+        {"expired", test_identity_t(&authority, -1), "", false, result_untrusted},
         {"from tomorrow", test_identity_t(&authority, 99999, 86400), "", false, result_wrong_clock},
         {"of an old installation", test_identity_t(1024), "-cipher DEFAULT@SECLEVEL=1", true, result_success},
         {"TLS 1.3 only", test_identity_t(), "-tls1_3", true, tls_failure},

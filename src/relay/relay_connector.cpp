@@ -155,8 +155,8 @@ result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packe
                             result.to_string());
             if (relay_has_refused(result, farewell_) || (farewell_ && !farewell_->relays.groups.is_empty()))
                 return result;
-            if ((!is_inapplicable(result) || is_inapplicable(failure)) && failure != result_wrong_clock)
-                failure = result; // a wrong clock explains the rest
+            if ((!is_inapplicable(result) || is_inapplicable(failure)) && !is_obstacle(failure))
+                failure = result;
         }
     }
     farewell_ = nullptr;

@@ -192,9 +192,11 @@ result_t vorlix_client::wait_for_line(deadline_t deadline) {
     remove_observer(*self);
     remove_status_observer(*self);
     self->take_notices(*this);
-    if (result == result_relay_offline && status().last_result == result_wrong_clock)
-        return result_wrong_clock;
-    return state() == state_t::closed && close_result() == vorlix_invalid_ver ? close_result() : result;
+    if (result != result_relay_offline)
+        return result;
+    if (state() == state_t::closed)
+        return close_result();
+    return is_obstacle(status().last_result) ? status().last_result : result;
 }
 
 // A fiber of its own searches, so that it can be ended in the midst of whatever it waits for. Its pauses are

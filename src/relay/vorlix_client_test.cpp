@@ -140,7 +140,7 @@ TEST_F(relay_client, finds_its_way_on_an_open_line_and_through_each_kind_of_prox
             if (c.failure.is_success())
                 EXPECT_TRUE(comes_online(client));
             else
-                EXPECT_EQ(client.status().proxy_login_state(), c.failure);
+                EXPECT_EQ(client.wait_for_line(enough_time), c.failure);
         });
     }
 }
@@ -151,12 +151,12 @@ TEST_F(relay_client, goes_on_when_a_wrong_setting_is_put_right) {
     const struct {
         const char* key;
         string_t value;
-        result_category_t failure;
+        result_t failure;
     } cases[] = {
-        {"kl.vorlix.ca_certs", wrong.setting("kl.vorlix.ca_certs"), result_category_t::tls},
-        {"kl.vorlix.ca_certs", "nonsense", result_category_t::tls},
-        {"kl.vorlix.svr_ciphers", "nonsense", result_category_t::general},
-        {"kl.vorlix.conn_methods", "direct;direct:x;nonsense:443", result_category_t::general},
+        {"kl.vorlix.ca_certs", wrong.setting("kl.vorlix.ca_certs"), result_untrusted},
+        {"kl.vorlix.ca_certs", "nonsense", result_untrusted},
+        {"kl.vorlix.svr_ciphers", "nonsense", result_relay_offline},
+        {"kl.vorlix.conn_methods", "direct;direct:x;nonsense:443", result_relay_offline},
     };
     run(relay.settings(), [&](vorlix_client& client) {
         for (const auto& c : cases) {
@@ -165,8 +165,7 @@ TEST_F(relay_client, goes_on_when_a_wrong_setting_is_put_right) {
             computer_->set(c.key, c.value.c_str());
             client.reconnect();
             EXPECT_TRUE(loses_line(client));
-            EXPECT_TRUE(comes_true([&] { return client.status().waits > 1; }));
-            EXPECT_EQ(client.status().last_result.category, c.failure);
+            EXPECT_EQ(client.wait_for_line(enough_time), c.failure);
             computer_->set(c.key, right.setting(c.key).c_str());
         }
         EXPECT_TRUE(comes_online(client));

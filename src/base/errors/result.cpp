@@ -49,6 +49,7 @@ const char* name_of(result_code_t code) {
         NAME(result_postpone);
         NAME(result_reconnect);
         NAME(result_wrong_clock);
+        NAME(result_untrusted);
     }
     return nullptr;
 }

@@ -59,6 +59,7 @@ enum result_code_t : uint32_t {
     result_postpone,
     result_reconnect,
     result_wrong_clock, // this computer's: for it, another's certificate isn't valid yet
+    result_untrusted,   // the other end's certificate
 };
 
 enum vorlix_code_t : uint32_t {

@@ -35,6 +35,8 @@ TEST(end_reasons, have_words_for_what_goes_wrong) {
         {{result_category_t::resolver, 1}, "Invalid Destination Address", "Kelvane not Connected"},
         {vorlix_no_dns_entry, "Invalid Destination Address", "Kelvane not Connected"},
         {result_invalid_address, "Invalid Destination Address", "Invalid Destination Address"},
+        {result_proxy_login_failed, "Proxy Login Required", "Proxy Login Required"},
+        {result_untrusted, "Server not Trusted", "Server not Trusted"},
         {tramix_invalid_ver, "Outdated Kelvane Version", "Outdated Kelvane Version"},
         {tramix_acl_denied, "Logon disallowed.", "Logon disallowed."},
         {vorlix_overload, "Session Limit reached", "Session Limit reached"},

@@ -27,6 +27,13 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
          "false",
          "anna@kl",
          "Kelvane is not connected to the server.\nPlease check your internet connection."},
+        {waiting,
+         result_proxy_login_failed,
+         "",
+         "false",
+         "123 456 789",
+         "The proxy server of this network wants a valid login.\nPlease enter username and password in the "
+         "settings, under \"Connection\"."},
         {failed,
          vorlix_invalid_ver,
          "",
@@ -57,11 +64,6 @@ TEST_F(first_page, tells_how_this_computer_is_reached) {
             EXPECT_EQ(desktop.shows("Alternative Kelvane address: 123456789"),
                       std::string(row.address) == "anna@kl");
         }
-        const auto locked_out = make_ref<ipc::network_state_t>();
-        locked_out->relay.state = waiting;
-        locked_out->relay.note_attempt("connect_proxy_443", result_proxy_login_required);
-        set_network(locked_out);
-        desktop.wait_for("Use Proxy-Authentication");
     });
 }
 

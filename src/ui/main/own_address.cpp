@@ -3,6 +3,7 @@
 #include "base/net/host.h"
 #include "base/text/display_text.h"
 #include "config/program_texts.h"
+#include "ui/main/end_reasons.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -20,15 +21,15 @@ own_address_t relay_address(const config_store_t& settings) {
             .other = id ? string_format(runtime_format(tr("kl.connect.id.tooltip")), id) : string_t()};
 }
 
-const char* relay_help(const vorlix::relay_status_t& relay) {
+string_t relay_help(const vorlix::relay_status_t& relay) {
     if (relay.state == relay_state_t::connected)
-        return "kl.connect.share.help";
-    if (relay.last_result == result_wrong_clock)
-        return "kl.dlg.closed.wrong_clock.message";
-    if (relay.proxy_login_state() != vorlix_success)
-        return "kl.cfg.connection.proxy.auth.use";
-    const bool is_first_try = relay.state == relay_state_t::connecting && relay.waits == 0;
-    return is_first_try ? "kl.dlg.connect.msg" : "kl.dlg.closed.not_connected.message";
+        return tr("kl.connect.share.help");
+    if (relay.state == relay_state_t::failed) // for good
+        return app_status_text(translations(), relay.last_result);
+    if (relay.state == relay_state_t::connecting && relay.waits == 0)
+        return tr("kl.dlg.connect.msg");
+    const result_t reason = vorlix::is_obstacle(relay.last_result) ? relay.last_result : result_relay_offline;
+    return tr(string_format("kl.dlg.closed.%s.message", find_end_reason(reason, own_trouble_t::none).name));
 }
 
 } // namespace
@@ -40,9 +41,7 @@ own_address_t find_own_address(application_t& application) {
         return {{}, tr("kl.dlg.closed.no_service.message")};
     if (names_relay(settings)) {
         own_address_t own = relay_address(settings);
-        const bool is_unwanted = state && state->relay.state == relay_state_t::failed; // for good
-        own.help = is_unwanted ? app_status_text(translations(), state->relay.last_result)
-                               : tr(state ? relay_help(state->relay) : "kl.dlg.connect.msg");
+        own.help = state ? relay_help(state->relay) : tr("kl.dlg.connect.msg");
         return own;
     }
     if (!state)
