@@ -29,17 +29,22 @@ kelvane_headers(standard_headers HEADERS ${standard_headers})
 kelvane_headers(test_headers LIBRARIES GTest::gtest
     HEADERS ${standard_headers} filesystem fstream random gtest/gtest.h)
 
+configure_file(cmake/test_fonts.conf ${PROJECT_BINARY_DIR}/test_fonts.conf COPYONLY)
+add_library(test_main OBJECT cmake/test_main.cpp)
+target_link_libraries(test_main PUBLIC GTest::gtest)
+target_compile_definitions(test_main PRIVATE FONTS="${PROJECT_BINARY_DIR}/test_fonts.conf")
+
 # kelvane_tests(<target> <sources> LIBRARIES <libraries>): a GoogleTest program whose tests CTest runs
 # one by one, each in a process of its own.
 function(kelvane_tests target)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES")
     add_executable(${target} ${arg_UNPARSED_ARGUMENTS})
-    target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock GTest::gtest_main xcb) # for test_desktop.h
+    target_link_libraries(${target} PRIVATE ${arg_LIBRARIES} GTest::gmock test_main xcb) # for test_desktop.h
     kelvane_use_headers(${target} test_headers)
     gtest_discover_tests(${target}
         DISCOVERY_MODE PRE_TEST
         DISCOVERY_TIMEOUT 60
-        PROPERTIES TIMEOUT 1800 ENVIRONMENT LC_ALL=C.UTF-8)
+        PROPERTIES TIMEOUT 1800)
 endfunction()
 
 # kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>] [FOLDERS <folders>]): the library of

@@ -33,8 +33,13 @@ public:
         setenv("HOME", path("").c_str(), 1);
         setenv("PULSE_SERVER", ("unix:" + path("pulse/native")).c_str(), 1);
         unsetenv("DISPLAY");
-        if (kind == pipewire)
+        if (kind == pipewire) {
             bus_.emplace(); // its session manager needs one
+            // Looking for headphones, it would end where there has never been a login manager.
+            const std::string settings = path(".config/wireplumber/bluetooth.lua.d");
+            std::filesystem::create_directories(settings);
+            write_file((settings + "/80-none.lua").c_str(), "bluez_monitor.enabled = false\n");
+        }
     }
     ~test_sound_server_t() { stop(); }
 

@@ -180,9 +180,11 @@ struct lone_end_t {
         left->set_keepalive(true, 1000, 1000);
         sock_filter drop_all[] = {BPF_STMT(BPF_RET | BPF_K, 0)};
         const sock_fprog program = {1, drop_all};
-        EXPECT_EQ(setsockopt(next, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)), 0);
+        is_deaf = setsockopt(next, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof(program)) == 0;
+        EXPECT_TRUE(is_deaf || errno == EPERM);
     }
 
+    bool is_deaf;
     const ref_ptr<tcp_socket_t> gone = make_ref<tcp_socket_t>();
     ref_ptr<tcp_socket_t> left;
 };
@@ -192,6 +194,8 @@ constexpr result_t timed_out(result_category_t::posix, ETIMEDOUT);
 TEST(peers, are_missed_when_they_vanish_while_data_are_under_way) {
     run_in_fiber([] {
         const lone_end_t end;
+        if (!end.is_deaf)
+            GTEST_SKIP() << "needs root on this kernel";
         EXPECT_EQ(live(end.left, {}).result, timed_out);
     });
 }

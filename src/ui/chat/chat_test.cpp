@@ -71,7 +71,7 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         EXPECT_TRUE(eventually([&] { return !desktop.shows("Chat"); })); // later
 
         // What he was writing is still there when nobody can get it any more.
-        host.tell(local::end_t(result_t(result_closed)));
+        host.tell(local::end_t(result_t(result_reconnect)));
         desktop.wait_for("Connection Closed");
         desktop.click("Chat");
         EXPECT_TRUE(eventually([&] { return is_open() && has_keyboard(); }));
