@@ -111,8 +111,9 @@ public:
     }
     void turn_to(const std::string& window) const {
         EXPECT_TRUE(eventually([&] {
-            return search({"--onlyvisible", "--name", "^" + window + "$", "windowactivate"}) &&
-                   search({"--name", "^" + window + "$", "getactivewindow", "getwindowname"}, window);
+            const std::string name = test_desktop_t::titled(window);
+            return search({"--onlyvisible", "--name", name, "windowactivate"}) &&
+                   search({"--name", name, "getactivewindow", "getwindowname"}, window);
         })) << window;
     }
     // Wherever his keys go, without a pause, and with the Return key at each end of a line.

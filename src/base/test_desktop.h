@@ -168,6 +168,8 @@ public:
     void release_key(const std::string& key) { xdotool({"keyup", key}); }
     void type(const std::string& text) { xdotool({"type", "--delay", "5", "--", text}); }
 
+    // Which windows have this title, for "xdotool search --name". Behind " - " a window may say more.
+    static std::string titled(const std::string& title) { return "^" + title + "( - .*)?$"; }
     // The inner area of the visible window with this title, and the wait until there is one.
     std::optional<rect_t> find_window(const std::string& title) const;
     rect_t wait_for_window(const std::string& title) const;
@@ -369,7 +371,7 @@ inline child_process_t test_desktop_t::start(std::vector<std::string> arguments,
 
 inline std::string test_desktop_t::find_window_id(const std::string& title) const {
     try {
-        const std::string found = run({"xdotool", "search", "--onlyvisible", "--name", "^" + title + "$"});
+        const std::string found = run({"xdotool", "search", "--onlyvisible", "--name", titled(title)});
         return found.substr(0, found.find('\n'));
     } catch (const std::runtime_error&) { // there is none
         return "";
@@ -402,8 +404,9 @@ inline rect_t test_desktop_t::wait_for_window(const std::string& title) const {
 
 inline void test_desktop_t::turn_to(const std::string& title) const {
     EXPECT_TRUE(eventually([&] { // "--sync" doesn't wait where no window has the keyboard yet
-        search({"--name", "^" + title + "$", "windowmap", "windowactivate", "--sync"});
-        return run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) == title + "\n";
+        search({"--name", titled(title), "windowmap", "windowactivate", "--sync"});
+        const std::string active = run({"sh", "-c", "xdotool getactivewindow getwindowname || true"});
+        return active == title + "\n" || active.starts_with(title + " - ");
     })) << title;
 }
 
@@ -417,7 +420,7 @@ inline void test_desktop_t::search(std::vector<std::string> arguments) const {
 inline void test_desktop_t::resize_window(const std::string& title, extent_t size) {
     search({"--onlyvisible",
             "--name",
-            "^" + title + "$",
+            titled(title),
             "windowsize",
             std::to_string(size.width),
             std::to_string(size.height)});

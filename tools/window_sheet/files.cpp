@@ -52,7 +52,8 @@ TEST_F(file_windows, page) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = begin(desktop);
         take_all(desktop, "wide");
-        desktop.search({"--onlyvisible", "--name", "^Kelvane$", "windowsize", "1", "1"});
+        desktop.search(
+            {"--onlyvisible", "--name", test_desktop_t::titled("Kelvane"), "windowsize", "1", "1"});
         take_all(desktop, "small");
         host.set_permission(permission_id_t::file_manager, false);
         desktop.wait_for("Feature not available");

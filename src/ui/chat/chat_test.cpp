@@ -38,7 +38,7 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
         const auto has_keyboard = [&] { // for a moment, no window has it
             const std::string window =
                 desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"});
-            return !window.empty() && window != "Kelvane\n";
+            return !window.empty() && !window.starts_with("Kelvane");
         };
 
         say(tell, "Hello?");
