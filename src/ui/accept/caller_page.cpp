@@ -105,6 +105,7 @@ string_t caller_page_t::tab_title(uint32_t most_letters) const {
 }
 
 void caller_page_t::come_forward() {
+    hold_focus();    // whoever writes to another caller doesn't go on in this one's chat
     shield_.raise(); // "Accept" stands where the button of another page has just been pressed
 }
 

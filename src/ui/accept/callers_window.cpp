@@ -70,6 +70,7 @@ caller_page_t* callers_window_t::find(const accept_session_t& session) const {
 
 void callers_window_t::add_session(accept_session_t& session) {
     const local::person_t viewer = session.status().viewer;
+    const widget_t* const in_front = tabs_.selected();
     // Who calls again gets his page back. Only the relay knows that he is the same.
     const auto old = std::ranges::find_if(pages_, [&](const auto& page) {
         const local::person_t& before = page->status().viewer;
@@ -96,7 +97,8 @@ void callers_window_t::add_session(accept_session_t& session) {
     }
     show_titles();
     tabs_.select(*page);
-    page->come_forward();    // whoever writes to another caller doesn't go on in this one's chat
+    if (in_front != page)
+        page->come_forward();
     content_.close_dialog(); // it would hide him, and its question was about the others
     window_.show_aside();
     window_.ask_for_attention();

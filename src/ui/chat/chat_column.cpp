@@ -2,6 +2,7 @@
 #include "ui/chat/chat_panel.h"
 #include "ui/chat/chat_parts.h"
 #include "ui/toolkit/texts.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
@@ -27,7 +28,10 @@ public:
             set_there(chat_->is_there());
         panel_.refresh();
     }
-    void on_shown() override { panel_.grab_focus(); }
+    void on_shown() override {
+        if (may_take_keyboard(panel_))
+            panel_.grab_focus();
+    }
 
 private:
     const setting_t<bool> comes_to_top_;

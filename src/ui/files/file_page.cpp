@@ -260,8 +260,8 @@ public:
             manager_ = std::make_unique<file_manager_t>(view_, files_, [this] { view_.call_user(*this); });
             add(grow(*manager_));
         }
-        manager_->grab_focus();
     }
+    void grab_focus() override { manager_->grab_focus(); }
 
 private:
     session_view_t& view_;

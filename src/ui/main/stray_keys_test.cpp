@@ -1,13 +1,32 @@
+#include <random>
+
 #include "base/crypto/secrets.h"
+#include "channels/chat.h"
 #include "protocol/auth.h"
 #include "ui/main/test_main_window.h"
 #include "ui/test_pauses.h"
+#include "ui/toolkit/texts.h"
 
 namespace app {
 namespace {
 
 using enum peer::notice_kind_t;
 using stray_keys = main_window_test_t;
+
+constexpr char active[] = "xdotool getactivewindow getwindowname || true";
+
+// That of the field which stands above a session. Its tab says the same.
+point_t address_place(const test_desktop_t& desktop) {
+    std::optional<rect_t> lowest;
+    EXPECT_TRUE(eventually([&] {
+        for (const test_desktop_t::shown_t& shown : desktop.shown()) {
+            if (shown.text == "10.0.0.2" && (!lowest || shown.place.top > lowest->top))
+                lowest = shown.place;
+        }
+        return lowest.has_value();
+    }));
+    return lowest->center();
+}
 
 // Somebody has called, and writes on without a pause. Nothing that comes and goes meanwhile takes that for an
 // answer.
@@ -91,6 +110,59 @@ TEST_F(stray_keys, are_no_wrong_password) {
         desktop.click("OK");
         EXPECT_TRUE(host.hears("password 1"));
         EXPECT_EQ(host.heard(), "call\npassword 1\n");
+    });
+}
+
+// Whatever becomes of the session meanwhile: each letter is where he was writing. ROUNDS=1000 does it as
+// often.
+TEST_F(stray_keys, are_none_for_who_writes_in_a_field) {
+    features.push_back([](feature_session_t& session) -> std::unique_ptr<session_feature_t> {
+        return std::make_unique<chat_t>(session, translations());
+    });
+    use_windows([&](test_desktop_t& desktop) {
+        const char* const rounds = std::getenv("ROUNDS");
+        for (uint32_t round = 1; round <= (rounds ? std::strtoul(rounds, nullptr, 10) : 4u); ++round) {
+            SCOPED_TRACE(round);
+            std::minstd_rand random(round);
+            const bool writes_chat = round % 2 == 0;
+            test_other_host_t& host = call();
+            ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
+            if (writes_chat) {
+                host.let_in(peer::own_version_record(), {permission_id_t::input});
+                wait_for_picture();
+                desktop.click("Chat");
+                ASSERT_TRUE(eventually([&] {
+                    return !desktop.run({"sh", "-c", active}).starts_with("Kelvane");
+                }));
+            } else {
+                desktop.click(address_place(desktop));
+                desktop.press("ctrl+a");
+            }
+            std::string text;
+            for (int i = 0; i < 100; ++i)
+                text += static_cast<char>('a' + random() % 26);
+            std::atomic<bool> is_written = false;
+            std::thread writer([&] {
+                desktop.type(text);
+                is_written = true;
+            });
+            bool is_in = writes_chat;
+            while (!is_written) {
+                sleep_ms(static_cast<int>(random() % 100));
+                if (!is_in && random() % 3 == 0) {
+                    host.let_in(peer::own_version_record(), {permission_id_t::input});
+                    is_in = true;
+                } else if (random() % 8 == 0) {
+                    host.tell(local::end_t(result_t(result_closed)));
+                    break;
+                } else {
+                    host.tell(random() % 2 ? display_restarts : elevation_denied);
+                }
+            }
+            writer.join();
+            EXPECT_TRUE(eventually([&] { return desktop.shows(text); })) << text;
+            EXPECT_EQ(host.heard().find("key"), std::string::npos) << host.heard();
+        }
     });
 }
 

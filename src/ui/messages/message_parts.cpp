@@ -41,7 +41,7 @@ private:
         const session_t& session = view_.session();
         if (!message || !session.is_live() ||
             session.elapsed_ms() < std::max(message->delay * 1000, pause_ms) || view_.idle_ms() < pause_ms ||
-            view_.has_dialog() || view_.frame().window().is_written_in())
+            view_.has_dialog() || !may_take_keyboard(view_.frame().window()))
             return;
         clock_.stop();
         view_.show_dialog(std::make_unique<message_dialog_t>(messages_));

@@ -132,15 +132,16 @@ void session_page_t::show_notice(const session_notice_t& notice) {
     show_header(true);
 }
 
-// Who writes elsewhere in the window, or looks at another of its pages, goes on there.
 void session_page_t::take_keyboard() {
-    if (gtk_widget_get_mapped(gtk()) && !dialogs().has_dialog() && !frame().window().is_written_in())
+    if (!dialogs().has_dialog() && may_take_keyboard(area_))
         area_.grab_focus();
 }
 
 void session_page_t::on_shown() {
     has_unseen_ = false;
     show_title();
+    if (may_take_keyboard(*this)) // whoever has called writes no address any more
+        hold_focus();
     gets_keyboard_back_ = dialogs().has_dialog();
     if (gets_keyboard_back_)
         grab_focus();
@@ -465,8 +466,11 @@ void session_page_t::select_panel(session_panel_t& panel) {
     const bool is_seen = !is_covered && gtk_widget_get_mapped(gtk());
     gets_keyboard_back_ = is_covered;
     turn_to(&panel);
-    if (is_seen)
+    if (is_seen) {
         panel.on_shown();
+        if (may_take_keyboard(panel))
+            panel.grab_focus();
+    }
     end_call();
 }
 

@@ -52,7 +52,7 @@ public:
     session_panel_t(drawing_t its_drawing, const layout_t& layout, const string_t& its_title)
         : column_t(layout), drawing(its_drawing), title(its_title) {}
     virtual void refresh() {}
-    virtual void on_shown() { grab_focus(); }
+    virtual void on_shown() {}                    // which gives it the keyboard, too
     virtual bool has_tab() const { return true; } // now
 
     const drawing_t drawing; // of the tab

@@ -126,10 +126,7 @@ void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
     content_.set_visible(false);
     shield_ = std::make_unique<shield_t>(*dialog_);
     add(grow(*shield_));
-    const bool is_behind = // another page, which has the keys, until the user turns to this one
-        !gtk_widget_get_mapped(gtk()) && gtk_widget_get_mapped(gtk_widget_get_toplevel(gtk()));
-    if (!is_behind || is_asked_for())
-        grab_focus();
+    grab_focus();
 }
 
 void dialog_area_t::grab_focus() {

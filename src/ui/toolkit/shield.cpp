@@ -1,6 +1,7 @@
 #include "ui/toolkit/shield.h"
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
@@ -26,8 +27,8 @@ void shield_t::raise(callable_t<void()> lowered) {
     lowered_ = std::move(lowered);
     is_up_ = true;
     gtk_event_box_set_above_child(GTK_EVENT_BOX(gtk()), TRUE);
-    gtk_widget_set_can_focus(gtk(), TRUE); // so the keys come here
-    grab_focus();
+    if (may_take_keyboard(*this))
+        hold_focus(); // so the keys come here
     quiet_.start(quiet_ms);
 }
 
@@ -46,7 +47,6 @@ void shield_t::lower() {
     is_up_ = false;
     const bool has_focus = gtk_widget_is_focus(gtk());
     gtk_event_box_set_above_child(GTK_EVENT_BOX(gtk()), FALSE);
-    gtk_widget_set_can_focus(gtk(), FALSE);
     const callable_t<void()> lowered = std::exchange(lowered_, {});
     if (has_focus && lowered) // else the user has gone on elsewhere
         lowered();

@@ -11,6 +11,8 @@ namespace app {
 //
 //   shield_t shield_{question_};
 //   shield_.raise();               // the question has just come
+//
+// Whoever writes in a field beside it goes on there.
 class shield_t : public container_t {
 public:
     explicit shield_t(child_t content);

@@ -79,6 +79,11 @@ void widget_t::on_size_request(GtkRequisition* needed) {
 void widget_t::grab_focus() {
     gtk_widget_grab_focus(field());
 }
+void widget_t::hold_focus() {
+    gtk_widget_set_can_focus(widget_, TRUE);
+    gtk_widget_grab_focus(widget_);
+    gtk_widget_set_can_focus(widget_, FALSE);
+}
 void widget_t::redraw() {
     gtk_widget_queue_draw(widget_);
 }

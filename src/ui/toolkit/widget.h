@@ -39,6 +39,7 @@ public:
     void set_tooltip(const string_t& text);
     void set_size(extent_t least); // more where it needs more; -1 stands for that alone
     virtual void grab_focus();     // for its field
+    void hold_focus();             // without using it: the Tab key leads on into what it holds
     void redraw();
 
     rect_t place() const; // in pixels of the screen, while it is there

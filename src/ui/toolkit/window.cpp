@@ -7,6 +7,7 @@
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/program_icon.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/shield.h"
 
 namespace app {
 
@@ -114,9 +115,16 @@ bool window_t::has_focus() const {
     return gtk_window_is_active(GTK_WINDOW(gtk()));
 }
 
-bool window_t::is_written_in() const {
-    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(gtk()));
-    return focus && gtk_widget_get_mapped(focus) && (GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus));
+bool may_take_keyboard(const widget_t& taker) {
+    GtkWidget* const window = gtk_widget_get_toplevel(taker.gtk());
+    if (!GTK_IS_WINDOW(window) || !gtk_widget_get_mapped(window)) // nobody can write there yet
+        return true;
+    if (!gtk_widget_get_mapped(taker.gtk()))
+        return false;
+    GtkWidget* const focus = gtk_window_get_focus(GTK_WINDOW(window));
+    const bool is_written_in =
+        focus && gtk_widget_get_mapped(focus) && (GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus));
+    return !is_written_in || is_asked_for();
 }
 
 extent_t screen_size() {

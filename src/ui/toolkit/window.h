@@ -33,7 +33,6 @@ public:
     void set_sticky(bool on); // on each of the user's workspaces
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
-    bool is_written_in() const; // a field for text has the keyboard
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
@@ -64,5 +63,9 @@ private:
 };
 
 extent_t screen_size(); // at 96 dpi
+
+// Whether it may take the keyboard now, from whatever has that in its window. Nobody takes it from somebody
+// who writes, unless he has asked for it by a key or a click; and nothing that stands behind another page.
+bool may_take_keyboard(const widget_t& taker);
 
 } // namespace app

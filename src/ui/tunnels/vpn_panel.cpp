@@ -130,7 +130,7 @@ public:
         show(received_, "kl.vpn.rcvd", traffic_text(status.received));
         show(sent_, "kl.vpn.sent", traffic_text(status.sent));
     }
-    void on_shown() override { start_.grab_focus(); }
+    void grab_focus() override { start_.grab_focus(); }
     bool has_tab() const override { return has_tab_; }
 
 private:
