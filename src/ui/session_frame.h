@@ -1,6 +1,7 @@
 #pragma once
 
 #include "roster/computers.h"
+#include "ui/toolkit/covering_area.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -10,7 +11,7 @@ namespace app {
 //
 //   +------------------------------------------------------------+
 //   | logo  tab: title()  x                                      |
-//   | [address          status() ] tools()                       |   <- show_header(false) hides both
+//   | [address          status() ] tools()                       |   <- the header
 //   +------------------------------------------------------------+
 //   |                                                            |
 //   |                    the page                                |
@@ -22,10 +23,10 @@ public:
     status() = 0; // pictures in the address field, at its end. Both rows are empty when the page
     virtual row_t& tools() = 0; // is made, and what it has put there goes with it.
 
-    // The whole screen for the page, without the header; show_header() brings that back for a moment.
+    // The whole screen for the page, without the header, which is shown for a moment.
     virtual void set_full_screen(bool on) = 0;
     virtual bool is_full_screen() const = 0;
-    virtual void show_header(bool on) = 0;
+    virtual covering_area_t& header() = 0;
     virtual window_t& window() = 0; // to bring it to the front, or to ask for attention
     virtual computers_t& computers() = 0;
 

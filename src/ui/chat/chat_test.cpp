@@ -81,6 +81,56 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
     });
 }
 
+// Who sends messages chooses their moments. None of them moves what is clicked, or comes under the pointer.
+TEST_F(chat_button, leaves_the_picture_of_a_full_screen_where_it_is) {
+    std::mutex mutex;
+    std::vector<point_t> clicks;
+    prepare_host = [&](test_other_host_t& host) {
+        host.add_handlers({record_handler<peer::pointer_t>([&](const ref_ptr<peer::pointer_t>& record) {
+            const std::lock_guard guard(mutex);
+            if (record->buttons & peer::pointer_t::left_down)
+                clicks.push_back({record->x, record->y});
+        })});
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        fill_screen();
+        const auto tell = [&](const peer::chat_t& record) { host.say(record); };
+        const auto where = [&](point_t at) {
+            const auto all = [&] {
+                const std::lock_guard guard(mutex);
+                return clicks;
+            };
+            const size_t before = all().size();
+            desktop.click(at);
+            EXPECT_TRUE(eventually([&] { return all().size() > before; }));
+            return all().back();
+        };
+        const point_t middle = {500, 400}, top = {500, 40};
+        const point_t pixel = where(middle);
+        for (int i = 0; i < 20; ++i) {
+            say(tell, "Look!");
+            EXPECT_EQ(where(middle), pixel);
+        }
+        desktop.wait_for("Chat");
+        EXPECT_EQ(where(middle), pixel);
+        EXPECT_TRUE(eventually([&] { // once they have been shown for long enough
+            desktop.move({501, 401});
+            desktop.move(middle);
+            return !desktop.shows("Chat");
+        }));
+        const point_t upper = where(top);
+        say(tell, "And there!");
+        sleep_ms(300);
+        EXPECT_EQ(where(top), upper);
+        EXPECT_FALSE(desktop.shows("Chat"));
+        desktop.move(middle);
+        desktop.wait_for("Chat");
+    });
+}
+
 TEST_F(chat_button, calls_who_looks_at_another_page) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call();

@@ -223,7 +223,7 @@ void main_window_t::set_title(const string_t& title) {
 void main_window_t::set_full_screen(bool on) {
     is_full_screen_ = on;
     window_.set_full_screen(on);
-    tabs_.show_header(!on);
+    tabs_.header().set_visible(!on);
 }
 
 void main_window_t::close_session() {

@@ -47,7 +47,7 @@ private:
     row_t& tools() override { return tools_; }
     void set_full_screen(bool on) override;
     bool is_full_screen() const override { return is_full_screen_; }
-    void show_header(bool on) override { tabs_.show_header(on); }
+    covering_area_t& header() override { return tabs_.header(); }
     window_t& window() override { return window_; }
     void leave() override;
     bool ends_with_session() const override { return ends_with_session_; }

@@ -188,7 +188,7 @@ TEST_F(other_systems_windows, leave_no_button_down) {
     });
 }
 
-// With the header, the picture would move under what he draws or drags over there.
+// It would lie over what he draws or drags there.
 TEST_F(other_systems_windows, bring_no_header_over_a_full_screen_before_the_button_is_up) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call();

@@ -8,6 +8,7 @@
 
 #include "roster/call_notes.h"
 #include "ui/session/screenshot.h"
+#include "ui/toolkit/gtk_signals.h"
 
 namespace app {
 
@@ -56,10 +57,13 @@ void session_page_t::build() {
     area_.on_wheel({this, &session_page_t::on_wheel});
     area_.on_key({this, &session_page_t::on_key});
     area_.on_leave([this] {
-        is_pointer_below_ = false;
+        is_pointer_below_ = is_pointer_above_ = false;
         grab_.release();
     });
     area_.on_focus({this, &session_page_t::on_focus});
+    signals_t(this, area_.gtk())
+        .connect<&session_page_t::lay_header>("map")
+        .connect<&session_page_t::lay_header>("unmap", true);
     screen_.add(grow(area_));
     content().add(grow(screen_));
 
@@ -278,6 +282,7 @@ void session_page_t::set_fullscreen(bool on) {
     if (waits_for_full_screen_)
         return;
     frame().set_full_screen(on);
+    lay_header();
     show_header(true); // until the pointer leaves it, so that the way back has been seen
 }
 
@@ -292,14 +297,26 @@ void session_page_t::on_motion(point_t to) {
 }
 
 void session_page_t::move_header(point_t pointer) {
-    is_pointer_below_ = pointer.y >= below_header;
-    // As it comes and goes, the picture moves: not under what he draws or drags there.
-    if (!frame().is_full_screen() || is_pressed_)
+    is_pointer_below_ = pointer.y >= frame().header().height() + below_header;
+    is_pointer_above_ = !is_pointer_below_;
+    if (!frame().is_full_screen() || is_pressed_) // not over what he draws or drags there
         return;
-    if (!is_header_shown_ && pointer.y <= edge)
+    if (!is_header_shown_ && (pointer.y <= edge || (is_header_due_ && is_pointer_below_)))
         show_header(true);
     else
         hide_header();
+}
+
+// Unasked, it doesn't come between his pointer and what he is about to click over there, but a moment later.
+void session_page_t::bring_header() {
+    is_header_due_ = frame().is_full_screen() && is_pointer_above_;
+    if (!is_header_due_)
+        show_header(true);
+}
+
+// A panel or a dialog in place of the picture stands below it.
+void session_page_t::lay_header() {
+    frame().header().set_covering(frame().is_full_screen() && gtk_widget_get_mapped(area_.gtk()));
 }
 
 void session_page_t::hide_header() {
@@ -317,12 +334,13 @@ void session_page_t::hold_header(bool on) {
     if (!on)
         hide_header();
     else if (!is_header_shown_)
-        show_header(true);
+        bring_header();
 }
 
 void session_page_t::show_header(bool on) {
     is_header_shown_ = on;
-    frame().show_header(on);
+    is_header_due_ = false;
+    frame().header().set_visible(on);
 }
 
 void session_page_t::pan(point_t to) {
@@ -482,7 +500,7 @@ void session_page_t::call_user(const session_panel_t& panel) {
         if (each.panel.get() == &panel)
             each.tab->show_badge(true);
     show_title();
-    show_header(true);
+    bring_header();
     end_call();
 }
 

@@ -99,6 +99,8 @@ private:
     void see_monitor(uint8_t index);
     void show_lost_screenshot(const string_t& path);
     void show_header(bool on);
+    void bring_header();
+    void lay_header();
 
     ui_timer_t catch_up_{{this, &session_page_t::catch_up}};
     ui_timer_t away_{{this, &session_page_t::on_away}}; // since the focus has gone
@@ -115,6 +117,8 @@ private:
     bool is_header_held_ = false;
     bool has_unseen_ = false;       // it was held behind another page
     bool is_pointer_below_ = false; // the header, for certain
+    bool is_pointer_above_ = false; // that, over the picture
+    bool is_header_due_ = false;    // once the pointer is below it
     bool is_pressed_ = false;       // a button, over the view
     bool is_menu_open_ = false;
     bool waits_for_full_screen_ = false; // until the user turns to this page

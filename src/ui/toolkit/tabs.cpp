@@ -55,9 +55,9 @@ tab_view_t::tab_view_t()
                 label("Kelvane", {.font = "DejaVu Sans Bold 10"})),
             {}),
       strip_end_({.spacing = 10}), toolbar_({.border = 5, .panel = {.background = page_grey}}),
-      area_({.panel = {.background = white}}) {
+      header_(column({}, strip_, toolbar_)), area_({.panel = {.background = white}}) {
     strip_.add(logo_, filler(), strip_end_);
-    column_t::add(strip_, toolbar_, grow(area_));
+    column_t::add(header_, grow(area_));
     signals_t(this, toolbar_.gtk()).connect<&tab_view_t::on_toolbar_expose>("expose-event");
     signals_t(this, area_.gtk()).connect<&tab_view_t::on_page_left>("remove", true);
 }
@@ -145,11 +145,6 @@ void tab_view_t::set_drawing(const widget_t& page, const drawing_t& drawing) {
 
 void tab_view_t::show_cross(const widget_t& page, bool on) {
     find(page).tab->show_cross(on);
-}
-
-void tab_view_t::show_header(bool on) {
-    strip_.set_visible(on);
-    toolbar_.set_visible(on);
 }
 
 // The selected tab and the toolbar are one surface: the line between them has a gap there.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/covering_area.h"
 #include "ui/toolkit/icon_button.h"
 
 namespace app {
@@ -38,9 +39,9 @@ public:
     void on_logo(callable_t<void()> clicked, const string_t& tooltip);
 
     // Room for what else belongs there.
-    row_t& strip_end() { return strip_end_; } // at the right edge
-    row_t& toolbar() { return toolbar_; }     // between the tabs and the page
-    void show_header(bool on);                // the strip and the toolbar
+    row_t& strip_end() { return strip_end_; }     // at the right edge
+    row_t& toolbar() { return toolbar_; }         // between the tabs and the page
+    covering_area_t& header() { return header_; } // the strip and the toolbar
 
 private:
     class tab_t;
@@ -63,6 +64,7 @@ private:
     link_area_t logo_;
     row_t strip_end_;
     row_t toolbar_;
+    covering_area_t header_;
     column_t area_;
 };
 
