@@ -3,6 +3,8 @@
 #include <cairo.h>
 
 #include <algorithm>
+#include <array>
+#include <span>
 
 #include "base/errors/exception.h"
 
@@ -20,6 +22,24 @@ constexpr int32_t pixels_at_once = 8192; // that the X server gets before it has
 // What one viewer may leave here. Beyond that his oldest drawings go.
 constexpr size_t most_drawings = 1000, most_points = 100'000, most_bytes = 32 << 20;
 constexpr size_t most_points_of_one = 5000; // a longer line goes on as another one
+
+// Of 255. However much somebody draws, the user here still sees the desktop below, and his way out.
+constexpr uint32_t most_opaque = 200;
+
+void let_shine_through(cairo_surface_t* image) {
+    cairo_surface_flush(image);
+    const size_t count = size_t(cairo_image_surface_get_width(image)) * cairo_image_surface_get_height(image);
+    const std::span pixels(reinterpret_cast<std::array<uint8_t, 4>*>(cairo_image_surface_get_data(image)),
+                           count);
+    for (auto& pixel : pixels) {
+        const uint32_t opacity = pixel[3];
+        if (opacity <= most_opaque)
+            continue;
+        for (uint8_t& part : pixel) // its colours count by their opacity
+            part = static_cast<uint8_t>(part * most_opaque / opacity);
+    }
+    cairo_surface_mark_dirty(image);
+}
 
 int32_t pixels_of(const rect_t& area) {
     return area.width() * area.height();
@@ -323,6 +343,7 @@ void drawing_board_t::paint_part(const rect_t& area) {
             }
         }
     }
+    let_shine_through(image.get());
     window_->paint(image.get(), area.top_left());
 }
 

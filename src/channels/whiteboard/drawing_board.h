@@ -12,6 +12,8 @@ namespace app {
 // What all viewers have drawn over this desktop, in a transparent window of its own. Each has a layer, in
 // which later drawings cover earlier ones; those of later viewers cover both.
 //
+// All together never cover the desktop whole.
+//
 // There is a window while there is something to see, and for a moment longer, and a compositing manager that
 // lets the desktop shine through. It is painted in small pieces, no faster than the X server takes them, so
 // that other programs don't wait.

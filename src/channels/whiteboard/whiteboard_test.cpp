@@ -122,16 +122,16 @@ TEST_F(whiteboard, shows_what_a_viewer_draws_and_erases) {
 
     alice_.draw(filled_circle, {500, 100}, {600, 100}, {0, 0, 255, 255});
     alice_.draw(filled_rectangle, {540, 90}, {560, 110});
-    EXPECT_TRUE(becomes({550, 100}, "#770088"));
+    EXPECT_TRUE(becomes({550, 100}, "#9437A1"));
     alice_.choose(erase);
     alice_.press({0, 0});
     alice_.move({550, 100}); // the newest one first
-    EXPECT_TRUE(becomes({550, 100}, "#0000FF"));
+    EXPECT_TRUE(becomes({550, 100}, "#3737FF"));
     bob_.draw(filled_rectangle, {540, 90}, {560, 110}, {0, 255, 0, 255});
     alice_.move({550, 100});
     alice_.lift({0, 0});
     EXPECT_TRUE(becomes({520, 100}, white));
-    EXPECT_TRUE(becomes({550, 100}, "#00FF00")); // it isn't hers
+    EXPECT_TRUE(becomes({550, 100}, "#37FF37")); // it isn't hers
 
     alice_.choose(filled_rectangle);
     alice_.press({700, 300});
@@ -141,7 +141,7 @@ TEST_F(whiteboard, shows_what_a_viewer_draws_and_erases) {
     EXPECT_TRUE(becomes({750, 350}, white));
     alice_.choose(erase_all);
     EXPECT_TRUE(becomes({250, 150}, white));
-    EXPECT_TRUE(becomes({550, 100}, "#00FF00"));
+    EXPECT_TRUE(becomes({550, 100}, "#37FF37"));
     alice_.draw(none, {700, 300}, {800, 400});
     EXPECT_EQ(session_.desktop().pixel({750, 350}), white);
 }
