@@ -15,6 +15,7 @@
 #include "actor/scheduler.h"
 #include "base/errors/log.h"
 #include "base/system/random.h"
+#include "base/text/ascii.h"
 #include "base/threads/event.h"
 #include "base/threads/thread.h"
 #include "net/dns_message.h"
@@ -38,6 +39,19 @@ FIBER_NOTICE(resolve_msg_t); // its sender knows the outcome
 bool is_grouped_number(const string_t& host) {
     in_addr address{};
     return std::ranges::count(host, '.') == 2 && inet_aton(host.c_str(), &address) != 0;
+}
+
+// A name that only means something in the house, or in this computer: it is nobody else's business. The same
+// where nobody has it.
+bool is_private_name(const string_t& host) {
+    constexpr char_view_t domains[] = {
+        ".local", ".lan", ".home", ".internal", ".home.arpa", ".localhost", ".test", ".invalid"};
+    const string_t lower = ascii_to_lower(host);
+    char_view_t name = lower;
+    if (name.ends_with('.')) // which tells that nothing is missing
+        name.remove_suffix(1);
+    return name.find('.') == name.npos ||
+           std::ranges::any_of(domains, [&](char_view_t domain) { return name.ends_with(domain); });
 }
 
 // What the system's resolver is asked. It takes as long as it likes, and can't be interrupted. So its thread
@@ -143,7 +157,7 @@ result_t dns_resolve(const string_t& host, ipv4_t& ipv4, ipv6_t& ipv6, deadline_
     if (is_grouped_number(host))
         return vorlix_no_dns_entry;
     const result_t known = ask_system(host, ipv4, ipv6, deadline);
-    if (known == result_quit || known == result_timeout || !ipv4.is_zero())
+    if (known == result_quit || known == result_timeout || !ipv4.is_zero() || is_private_name(host))
         return known;
 
     const result_t answer = ask_public_server(host, ipv4, std::min(deadline, deadline_t(answer_time)));

@@ -111,15 +111,19 @@ TEST(resolver, finds_addresses_and_believes_only_the_server_that_it_asked) {
         ipv4_t ipv4;
         bool has_ipv6;
     } cases[] = {
-        {"both.test", result_success, {10, 0, 0, 2}, true},
-        {"newer.test", result_success, {}, true},
-        {"plain.test", result_success, {10, 0, 0, 3}, false},
-        {"aliased.test", result_success, {10, 0, 0, 3}, false},
-        {"attacked.test", result_success, {10, 0, 0, 3}, false},
-        {"alias.test", vorlix_no_dns_entry, {}, false},
-        {"refused.test", vorlix_no_dns_entry, {}, false},
-        {"damaged.test", vorlix_no_dns_entry, {}, false},
-        {string_t(64, 'a') + ".test", vorlix_no_dns_entry, {}, false},
+        {"both.example", result_success, {10, 0, 0, 2}, true},
+        {"newer.example", result_success, {}, true},
+        {"plain.example", result_success, {10, 0, 0, 3}, false},
+        {"aliased.example", result_success, {10, 0, 0, 3}, false},
+        {"attacked.example", result_success, {10, 0, 0, 3}, false},
+        {"alias.example", vorlix_no_dns_entry, {}, false},
+        {"refused.example", vorlix_no_dns_entry, {}, false},
+        {"damaged.example", vorlix_no_dns_entry, {}, false},
+        {string_t(64, 'a') + ".example", vorlix_no_dns_entry, {}, false},
+        {"plain", vorlix_no_dns_entry, {}, false}, // these are for the house
+        {"plain.lan", vorlix_no_dns_entry, {}, false},
+        {"plain.x.Home.ARPA.", vorlix_no_dns_entry, {}, false},
+        {"newer.local", result_success, {}, true},
         {"192.0.2.7", result_success, {192, 0, 2, 7}, false},
         {"1.234.567", vorlix_no_dns_entry, {}, false},
     };
