@@ -1,32 +1,33 @@
 #include "ui/accept/hover_popup.h"
 
-#include "ui/toolkit/monitor.h"
-#include "ui/toolkit/scale.h"
 #include <gtk/gtk.h>
+
+#include "ui/toolkit/scale.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
 namespace {
 
-constexpr uint32_t patience_ms = 400; // for the way from one to the other
+constexpr int32_t way = 5;            // from one to the other
+constexpr uint32_t patience_ms = 400; // for that
 
 } // namespace
 
-class hover_popup_t::panel_t : public container_t {
+class hover_popup_t::panel_t : public window_t {
 public:
-    explicit panel_t(child_t content) : container_t(gtk_window_new(GTK_WINDOW_POPUP)) {
-        gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
+    explicit panel_t(child_t content) : window_t(gtk_window_new(GTK_WINDOW_POPUP), {.icon = {}}) {
+        whole_.add(grow(std::make_unique<yielding_area_t>(whole_, std::move(content))));
+        set_content(whole_);
     }
-    // Beside the anchor, as far as its monitor has room.
-    void show_beside(const rect_t& anchor) {
-        GtkRequisition size;
-        gtk_widget_size_request(gtk(), &size);
-        const rect_t monitor = monitor_at(gtk(), anchor.top_left());
-        const int x = std::min(anchor.right + scaled(5), monitor.right - size.width);
-        const int y = std::min(anchor.top, monitor.bottom - size.height);
-        gtk_window_move(GTK_WINDOW(gtk()), std::max(monitor.left, x), std::max(monitor.top, y));
+    void show_beside(rect_t anchor) {
+        anchor.inflate(scaled(way), 0, scaled(way), 0);
+        place_beside(anchor, popup_side_t::right);
         set_visible(true);
     }
+
+private:
+    column_t whole_;
 };
 
 hover_popup_t::hover_popup_t(const string_t& text, child_t content)
@@ -61,8 +62,8 @@ bool hover_popup_t::has_pointer() const {
     gdk_display_get_pointer(gdk_display_get_default(), nullptr, &pointer.x, &pointer.y, nullptr);
     rect_t own = place();
     rect_t more = panel_->place();
-    own.inflate(scaled(5)); // the way from one to the other
-    more.inflate(scaled(5));
+    own.inflate(scaled(way));
+    more.inflate(scaled(way));
     return own.contains_point(pointer) || more.contains_point(pointer);
 }
 

@@ -91,12 +91,7 @@ private:
 
 session_information_t::session_information_t(session_t& session, child_t pictures)
     : link_area_t(std::move(pictures), {this, &session_information_t::open}), session_(session),
-      system_(session.find<system_information_t>()), time_(trusted) {
-    popup_.set_content(
-        scroll_area(column({.spacing = 10, .border = 10, .panel = {.background = white}},
-                           row({.spacing = 20}, person_, first_permissions_, last_permissions_),
-                           facts_)));
-}
+      system_(session.find<system_information_t>()), time_(trusted) {}
 
 void session_information_t::open() {
     if (!session_.is_live() || session_.is_recording()) // which doesn't know whom it shows
@@ -104,7 +99,7 @@ void session_information_t::open() {
     if (system_)
         system_->ask();
     refresh();
-    popup_.resize(small_size);
+    all_.set_size(small_size);
     popup_.show_under(*this, full_size);
     refresh();
     clock_.start(1000);
@@ -190,7 +185,7 @@ void session_information_t::show_system() {
     const auto answer = system_ ? system_->answer() : nullptr;
     facts_.clear();
     if (!answer || answer->flags != 0)
-        return popup_.resize(small_size);
+        return all_.set_size(small_size);
     fact_list_t facts(facts_);
     facts_.add(rule());
     facts.add("kl.sys_info.os", string_format("%S (%u-bit)", answer->system, answer->bits), "interface");
@@ -223,7 +218,7 @@ void session_information_t::show_system() {
         facts.add("kl.sys_info.net.dhcp", network.dhcp);
         facts.add("kl.sys_info.net.dns", network.dns);
     });
-    popup_.resize(full_size);
+    all_.set_size(full_size);
 }
 
 } // namespace app

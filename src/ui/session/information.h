@@ -35,7 +35,9 @@ private:
     column_t first_permissions_{{.spacing = 5}}, last_permissions_{{.spacing = 5}};
     column_t facts_{{.spacing = 5}};
     info_row_t time_;
-    popup_t popup_;
+    scroll_area_t all_{column({.spacing = 10, .border = 10, .panel = {.background = white}},
+                              row({.spacing = 20}, person_, first_permissions_, last_permissions_), facts_)};
+    popup_t popup_{all_};
     ui_timer_t clock_{{this, &session_information_t::show_time}};
 };
 

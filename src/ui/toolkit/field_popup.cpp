@@ -60,7 +60,8 @@ void field_popup_t::show_under(const widget_t& field, const widget_t& group) {
             signals_t(this, scroll).connect<&field_popup_t::on_scroll>("value-changed");
     }
     gtk_widget_set_size_request(gtk(), field_place_.width(), -1);
-    move({field_place_.left, group.place().bottom});
+    const rect_t around = group.place();
+    place_beside({field_place_.left, around.top, field_place_.right, around.bottom});
     set_visible(true);
 }
 

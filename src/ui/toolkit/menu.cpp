@@ -141,17 +141,10 @@ public:
     }
 
 private:
-    // Below, or else above, or else over it: GTK would leave only a strip of it at the edge of the screen.
-    point_t place() const {
-        const rect_t monitor = monitor_at(gtk(), anchor_->top_left());
+    point_t place() const { // GTK would leave only a strip of it at the edge of the screen
         GtkRequisition size;
         gtk_widget_size_request(gtk(), &size);
-        const int32_t lowest = monitor.bottom - size.height;
-        const int32_t above = anchor_->top - size.height;
-        return {anchor_->left,
-                anchor_->bottom <= lowest ? anchor_->bottom
-                : above >= monitor.top    ? above
-                                          : std::max(lowest, monitor.top)};
+        return popup_place(monitor_at(gtk(), anchor_->center()), *anchor_, {size.width, size.height});
     }
     void on_hide() {
         let_go();

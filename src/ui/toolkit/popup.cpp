@@ -2,10 +2,7 @@
 
 #include <gdk/gdkkeysyms.h>
 
-#include <algorithm>
-
 #include "ui/toolkit/gtk_signals.h"
-#include "ui/toolkit/monitor.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 
@@ -28,7 +25,7 @@ bool popup_t::on_key_press(GdkEventKey* event) {
     return event->keyval == GDK_KEY_Escape;
 }
 
-void popup_t::show_at(point_t place, corner_t corner) {
+void popup_t::show_under(const widget_t& anchor, extent_t room) {
     // The window manager gives the focus to what belongs to the window that has it.
     GList* const windows = gtk_window_list_toplevels();
     for (GList* at = windows; at; at = at->next) {
@@ -37,24 +34,10 @@ void popup_t::show_at(point_t place, corner_t corner) {
     }
     g_list_free(windows);
 
-    GtkRequisition size;
-    gtk_widget_size_request(gtk(), &size);
-    if (corner == corner_t::bottom_right)
-        place -= {size.width, size.height};
-    move(place);
+    place_beside(anchor.place(), popup_side_t::below, room);
     set_visible(true);
     show(); // once more: some window managers give this kind the keyboard only when they are asked for it
     set_above(true);
-}
-
-void popup_t::show_under(const widget_t& anchor, extent_t most) {
-    const rect_t place = anchor.place();
-    const rect_t monitor = monitor_at(anchor.gtk(), {place.left, place.bottom});
-    extent_t size;
-    gtk_window_get_size(GTK_WINDOW(gtk()), &size.width, &size.height);
-    size = {std::max(size.width, scaled(most.width)), std::max(size.height, scaled(most.height))};
-    show_at({std::max(monitor.left, std::min(place.left, monitor.right - size.width)),
-             std::max(monitor.top, std::min(place.bottom, monitor.bottom - size.height))});
 }
 
 void popup_t::on_focus_change(bool has_it) {
@@ -113,9 +96,7 @@ color_choice_t::color_choice_t(color_t color, callable_t<void(color_t)> chosen)
 }
 
 void color_choice_t::click() {
-    // To the left and upwards: strips of tools stand at the right edge.
-    const rect_t own = place();
-    colors_.show_at({own.left, own.bottom}, popup_t::corner_t::bottom_right);
+    colors_.show_under(*this);
 }
 
 void color_choice_t::choose(color_t color) {

@@ -8,12 +8,10 @@ namespace app {
 // A small window without a border, which goes away by Escape, or when the user turns to something else.
 class popup_t : public window_t {
 public:
-    enum class corner_t { top_left, bottom_right };
     popup_t();
     explicit popup_t(child_t content) : popup_t() { set_content(std::move(content)); }
 
-    void show_at(point_t place, corner_t corner = corner_t::top_left); // with this corner there
-    void show_under(const widget_t& anchor, extent_t most = {}); // within the screen, also when it grows
+    void show_under(const widget_t& anchor, extent_t room = {}); // that much, where the content may grow
 
 private:
     void on_focus_change(bool has_it);

@@ -56,6 +56,30 @@ TEST(popup, leaves_a_word_half_written_to_the_input_method) {
     });
 }
 
+TEST(popup_place, is_beside_the_anchor_and_within_its_monitor) {
+    using enum popup_side_t;
+    constexpr rect_t monitor = {1000, 100, 2000, 900}; // one of several
+    struct row_t {
+        rect_t anchor;
+        extent_t size;
+        popup_side_t side;
+        point_t place;
+    };
+    const row_t rows[] = {
+        {{1100, 200, 1150, 220}, {300, 400}, below, {1100, 220}},
+        {{1100, 200, 1150, 220}, {300, 400}, right, {1150, 200}},
+        {{1900, 200, 1950, 220}, {300, 400}, below, {1700, 220}}, // moved to the left
+        {{1900, 700, 1950, 720}, {300, 400}, below, {1700, 300}}, // above
+        {{1900, 700, 1950, 720}, {300, 400}, right, {1600, 500}}, // to the left, and moved upwards
+        {{1400, 450, 1500, 480}, {300, 700}, below, {1400, 200}}, // over it, as low as it goes
+        {{990, 90, 1010, 110}, {2000, 2000}, below, {1000, 100}}, // where there is no room at all
+        {{990, 200, 1010, 220}, {300, 400}, below, {1000, 220}},  // partly on the next monitor
+    };
+    for (const row_t& row : rows)
+        EXPECT_EQ(popup_place(monitor, row.anchor, row.size, row.side), row.place)
+            << row.anchor.left << " " << row.anchor.top;
+}
+
 TEST(popup, stays_on_the_screen) {
     test_windows();
     popup_t popup(row({.size = {test_screen.width - 60, -1}}, filler(), label("In the popup")));
@@ -74,11 +98,10 @@ TEST(popup, stays_on_the_screen) {
 // With large letters, a screen has less room than a popup would like.
 TEST(popup, scrolls_to_its_end_on_any_screen) {
     test_windows();
-    popup_t popup(scroll_area(column({}, gap({100, 3000}), label("The end"))));
-    button_t open("Open", [&] {
-        popup.resize({200, test_screen.height + 100});
-        popup.show_under(open);
-    });
+    scroll_area_t content(column({}, gap({100, 3000}), label("The end")));
+    content.set_size({200, test_screen.height + 100});
+    popup_t popup(content);
+    button_t open("Open", [&] { popup.show_under(open); });
     window_t window({.title = "test", .size = {300, 200}}, column({}, open, filler()));
     window.show();
     use_windows([&](test_desktop_t& desktop) {
@@ -100,7 +123,7 @@ TEST(color_choice, offers_colours) {
     use_windows([&](test_desktop_t& desktop) {
         const rect_t place = desktop.wait_for("Colour").place;
         desktop.click("Colour");
-        const point_t last = {place.left - 15, place.bottom - 15};
+        const point_t last = {place.left + 110, place.bottom + 110};
         EXPECT_TRUE(eventually([&] { return desktop.pixel(last) == "#FFFF00"; }));
         desktop.click(last);
         EXPECT_TRUE(eventually([&] { return desktop.pixel(place.center()) == "#FFFF00"; }));

@@ -381,6 +381,38 @@ TEST(field_popup, leaves_the_focus_in_the_field) {
     });
 }
 
+TEST(field_popup, is_as_high_as_what_it_holds_now) {
+    test_windows();
+    entry_t entry;
+    column_t rows;
+    field_popup_t suggestions(rows);
+    entry.on_change([&] {
+        rows.clear();
+        for (int i = std::atoi(entry.text().c_str()); i > 0; --i)
+            rows.add(label("A suggestion"));
+        suggestions.show_under(entry);
+    });
+    window_t window({.title = "test", .size = {300, 300}}, column({}, entry, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for_window("test");
+        const auto height_of = [&](const char* rows_wanted) {
+            desktop.press("ctrl+a");
+            desktop.type(rows_wanted);
+            desktop.wait_for("A suggestion");
+            int32_t height = 0;
+            test_windows().thread.send([&] {
+                gdk_window_process_all_updates();
+                height = suggestions.place().height();
+            });
+            return height;
+        };
+        const int32_t one = height_of("1");
+        EXPECT_EQ(height_of("9"), 9 * one);
+        EXPECT_EQ(height_of("2"), 2 * one);
+    });
+}
+
 // Nothing is cut, whatever the language and the screen: run it with DPI=192, too.
 TEST(settings_page, has_room_for_longer_texts) {
     test_windows();

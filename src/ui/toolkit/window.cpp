@@ -13,7 +13,7 @@ namespace app {
 
 namespace {
 
-GdkRectangle monitor_of(GtkWidget* window) { // on which it stands, or will at first
+extent_t monitor_size(GtkWidget* window) { // on which it stands, or will at first
     GdkScreen* const screen = gtk_widget_get_screen(window);
     GdkWindow* const own = gtk_widget_get_window(window);
     GdkRectangle monitor;
@@ -21,7 +21,7 @@ GdkRectangle monitor_of(GtkWidget* window) { // on which it stands, or will at f
                                     own ? gdk_screen_get_monitor_at_window(screen, own)
                                         : gdk_screen_get_primary_monitor(screen),
                                     &monitor);
-    return monitor;
+    return {monitor.width, monitor.height};
 }
 
 } // namespace
@@ -90,9 +90,19 @@ void window_t::move(point_t corner) {
 }
 void window_t::resize(extent_t size) {
     size = scaled(size);
-    const GdkRectangle monitor = monitor_of(gtk());
+    const extent_t monitor = monitor_size(gtk());
     gtk_window_resize(
         GTK_WINDOW(gtk()), std::min(size.width, monitor.width), std::min(size.height, monitor.height));
+}
+void window_t::place_beside(const rect_t& anchor, popup_side_t side, extent_t room) {
+    const rect_t monitor = monitor_at(gtk(), anchor.center());
+    most_ = monitor.extent();
+    gtk_window_resize(GTK_WINDOW(gtk()), 1, 1); // it may have held more before
+    GtkRequisition size;
+    gtk_widget_size_request(gtk(), &size);
+    room = scaled(room);
+    move(popup_place(
+        monitor, anchor, {std::max(size.width, room.width), std::max(size.height, room.height)}, side));
 }
 void window_t::set_full_screen(bool on) {
     on ? gtk_window_fullscreen(GTK_WINDOW(gtk())) : gtk_window_unfullscreen(GTK_WINDOW(gtk()));
@@ -135,7 +145,7 @@ extent_t screen_size() {
 // No window is larger than its screen, title and all.
 void window_t::on_size_request(GtkRequisition* needed) {
     GdkWindow* const own = gtk_widget_get_window(gtk());
-    GdkRectangle monitor = monitor_of(gtk());
+    extent_t monitor = most_ ? *most_ : monitor_size(gtk());
     needed->width = std::min(needed->width, monitor.width);
     constexpr int32_t highest_title = 100;
     if (own && needed->height > monitor.height - highest_title) { // else nobody has to ask the X server

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include "ui/toolkit/layout.h"
+#include "ui/toolkit/monitor.h"
 
 namespace app {
 
@@ -43,6 +46,9 @@ public:
 
 protected:
     window_t(GtkWidget* made, const window_style_t& style);
+    // For popups: as large as the content, within the monitor of what they belong to. With room for more
+    // where the content may grow.
+    void place_beside(const rect_t& anchor, popup_side_t side = popup_side_t::below, extent_t room = {});
 
 private:
     bool on_delete(GdkEvent* event);
@@ -54,6 +60,7 @@ private:
     bool on_mapped(GdkEvent* event);
     void let_draw();
 
+    std::optional<extent_t> most_; // of a popup: the other monitor's size
     bool waits_for_place_ = false; // from the window manager: it draws nothing until then
     bool is_minimized_ = false;    // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
