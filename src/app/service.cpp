@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -12,6 +11,7 @@
 #include "app/end_signal.h"
 #include "app/program.h"
 #include "app/program_update.h"
+#include "base/processes/file_limit.h"
 #include "base/system/memory.h"
 #include "base/system/platform.h"
 #include "base/threads/worker_pool.h"
@@ -25,14 +25,6 @@ namespace app {
 namespace {
 
 constexpr uint32_t worker_count = 4;
-
-void raise_file_limit() { // each link and line takes some
-    rlimit limit{};
-    if (getrlimit(RLIMIT_NOFILE, &limit) == 0) {
-        limit.rlim_cur = limit.rlim_max;
-        setrlimit(RLIMIT_NOFILE, &limit);
-    }
-}
 
 // A window starts it, and whoever waits for that window's output shall not wait for the service, too.
 void let_go_of_output() {
@@ -69,7 +61,7 @@ int serve(const process_start_t& start, const role_t& role, const callable_t<voi
     if (!installation.is_system_wide)
         let_go_of_output();
     keep_freed_memory();
-    raise_file_limit();
+    raise_file_limit(); // each link and line takes some
     waitable_t& end = end_signal();
     bus_thread_t bus;
     if (installation.is_system_wide)

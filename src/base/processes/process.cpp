@@ -20,6 +20,7 @@
 #include "base/files/file_system.h"
 #include "base/files/paths.h"
 #include "base/processes/environment.h"
+#include "base/processes/file_limit.h"
 #include "base/text/tokenizer.h"
 
 namespace base {
@@ -123,6 +124,7 @@ void process_replace(const program_t& program) {
     const std::vector<char*> arguments = as_vector(program.arguments);
     const string_t& path = program.file.is_empty() ? program.arguments.first() : program.file;
     umask(given_mask);
+    give_back_file_limit();
     become(path.c_str(), arguments.data(), given_environment(), nullptr, {}, program, getppid());
     log_write_l4(log(), "this process can't become %S (%i)", path, errno);
     umask(own_mask);

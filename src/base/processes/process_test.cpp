@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -16,6 +17,7 @@
 #include "base/files/file_system.h"
 #include "base/files/test_support.h"
 #include "base/processes/environment.h"
+#include "base/processes/file_limit.h"
 #include "base/threads/waitable.h"
 
 namespace base {
@@ -197,6 +199,20 @@ TEST(process, keeps_its_file_mask_to_itself) {
         const bool is_right = output_of("umask") == "0027\n" && mkdir(made.c_str(), 0777) == 0 &&
                               stat(made.c_str(), &state) == 0;
         return is_right && (state.st_mode & 0777) == 0755 ? 0 : 1;
+    });
+    EXPECT_EQ(exit_status({child.pid()}), 0);
+}
+
+TEST(process, keeps_its_many_files_to_itself) {
+    const child_process_t child([] {
+        constexpr rlimit given{512, 4096};
+        setrlimit(RLIMIT_NOFILE, &given);
+        raise_file_limit();
+        rlimit own{};
+        const bool is_right =
+            getrlimit(RLIMIT_NOFILE, &own) == 0 && own.rlim_cur == 4096 && output_of("ulimit -n") == "512\n";
+        process_replace({.arguments = {"/bin/sh", "-c", is_right ? "test `ulimit -n` = 512" : "false"}});
+        return 1;
     });
     EXPECT_EQ(exit_status({child.pid()}), 0);
 }
