@@ -75,6 +75,9 @@ TEST_F(relay_messages, are_not_asked_for_by_windows_that_have_gone) {
     computer.service.on_service(&windows, [&] { ++windows; });
     EXPECT_TRUE(computer.comes_true([&] { return windows == 1; }));
     computer.service.send(ipc::message_request_t());
+    ipc::client_event_t event; // which the relay hears of all the same
+    event.channel = 7;
+    computer.service.send(event);
     computer.disconnect();
     kill(relay.pid(), SIGCONT);
 
@@ -84,6 +87,7 @@ TEST_F(relay_messages, are_not_asked_for_by_windows_that_have_gone) {
     }));
     const uint32_t question = vorlix::account_request_t::packet_info.type;
     EXPECT_EQ(relay.command("heard " + std::to_string(question)), "no");
+    EXPECT_NE(read_file(folder / "relay/events").find("\"channel\":7,"), std::string::npos);
     computer.service.forget(&windows);
 }
 

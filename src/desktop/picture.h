@@ -22,6 +22,7 @@ public:
     bool is_set() const { return pixbuf_ != nullptr; }
     extent_t size() const;
     GdkPixbuf* pixbuf() const { return pixbuf_.get(); }
+    friend bool operator==(const picture_t&, const picture_t&) = default; // they share the pixels
 
     picture_t scaled(extent_t size) const;
     picture_t fitted(extent_t room) const; // as large as fits, in its own proportions

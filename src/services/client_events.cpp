@@ -1,6 +1,5 @@
 #include "services/client_events.h"
 
-#include "base/system/clocks.h"
 #include "base/system/version.h"
 #include "base/text/utf8.h"
 
@@ -9,7 +8,7 @@ namespace app {
 namespace {
 
 enum : uint8_t { event_shown };
-constexpr size_t max_channels = 1000; // any process can name some
+constexpr size_t max_waiting = 100; // any process can report some
 
 string_t json_string(char_view_t text) {
     std::string escaped = "\"";
@@ -27,7 +26,7 @@ string_t json_string(char_view_t text) {
 
 } // namespace
 
-string_t client_event_text(const ipc::client_event_t& event, uint64_t ms_since_shown) {
+string_t client_event_text(const ipc::client_event_t& event) {
     constexpr const char* names[] = {"evt_show", "evt_accept", "evt_decline"};
     string_t text = string_format("{\"client_event_type\":\"cet_msg_sys\",\"event\":\"%s\",\"channel\":%u,"
                                   "\"language\":%S,\"tracking_id\":%S,\"kl_version\":%S",
@@ -37,25 +36,27 @@ string_t client_event_text(const ipc::client_event_t& event, uint64_t ms_since_s
                                   json_string(event.tracking_id),
                                   json_string(program_version().to_string()));
     if (event.event != event_shown)
-        text += string_format(",\"ms_since_shown\":%u", ms_since_shown);
+        text += string_format(",\"ms_since_shown\":%u", event.ms_since_shown);
     return text + "}";
 }
 
 void client_event_reporter_t::report(vorlix::vorlix_client& relay, const ipc::client_event_t& event) {
+    waiting_.push_back(client_event_text(event));
+    if (waiting_.size() > max_waiting)
+        waiting_.pop_front();
+    send(relay);
+}
+
+void client_event_reporter_t::send(vorlix::vorlix_client& relay) {
     constexpr uint32_t of_messages = 2;
-    if (relay.state() != vorlix::vorlix_client::state_t::connected)
-        return;
-    const uint64_t now = monotonic_ms();
-    if (event.event == event_shown && (shown_.size() < max_channels || shown_.contains(event.channel)))
-        shown_[event.channel] = now;
-    const auto shown = shown_.find(event.channel);
-    if (shown == shown_.end())
-        log_write_l5(log_, "channel %u was never shown", event.channel);
-    vorlix::client_event_packet_t packet;
-    packet.kind = of_messages;
-    packet.text = client_event_text(event, shown == shown_.end() ? 0 : now - shown->second);
-    log_write_l7(log_, "%S", packet.text);
-    (void)relay.send_packet(packet);
+    for (; relay.state() == vorlix::vorlix_client::state_t::connected && !waiting_.empty();
+         waiting_.pop_front()) {
+        vorlix::client_event_packet_t packet;
+        packet.kind = of_messages;
+        packet.text = waiting_.front();
+        log_write_l7(log_, "%S", packet.text);
+        (void)relay.send_packet(packet);
+    }
 }
 
 } // namespace app

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <map>
+#include <deque>
 
 #include "relay/vorlix_client.h"
 #include "services/message_records.h"
@@ -9,17 +9,19 @@ namespace app {
 
 using namespace base;
 
-// One line of JSON, for the relay. The time counts for all events but the first.
-string_t client_event_text(const ipc::client_event_t& event, uint64_t ms_since_shown);
+// One line of JSON, for the relay.
+string_t client_event_text(const ipc::client_event_t& event);
 
-// Tells the relay what users have done with its messages, where these ask for it.
+// Tells the relay what users have done with its messages, where these ask for it. What they do without a line
+// to it waits for the next one.
 class client_event_reporter_t {
 public:
     void report(vorlix::vorlix_client& relay, const ipc::client_event_t& event);
+    void send(vorlix::vorlix_client& relay);
 
 private:
     const log_source_t log_{"client events"};
-    std::map<uint32_t, uint64_t> shown_; // when, by monotonic_ms(), by the channel
+    std::deque<string_t> waiting_;
 };
 
 } // namespace app

@@ -36,8 +36,11 @@ struct client_event_t : packet_class_t<client_event_t, 71, 0> {
     uint32_t channel = 0;
     string_t language;
     string_t tracking_id; // the message's
+    uint64_t ms_since_shown = 0;
 
-    void fields(record_io_t& io) override { io.u8(event).u32(channel).string(language, tracking_id); }
+    void fields(record_io_t& io) override {
+        io.u8(event).u32(channel).string(language, tracking_id).u64(ms_since_shown);
+    }
 };
 
 } // namespace ipc

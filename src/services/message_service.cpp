@@ -34,7 +34,9 @@ message_service_t::message_service_t(service_process_t& process, ipc_record_tabl
 }
 
 void message_service_t::run() {
-    relay_->subscribe<vorlix::motd_packet_t>(ref_ptr<fiber::fiber_t>(&fiber::calling_fiber()));
+    const ref_ptr<fiber::fiber_t> self(&fiber::calling_fiber());
+    relay_->add_observer(self);
+    relay_->subscribe<vorlix::motd_packet_t>(self);
     while (const auto message = fiber::fiber_receive()) {
         if (const auto* const asked = msg_cast<asked_msg_t>(*message)) {
             const auto& there = process_.processes().processes();
@@ -51,9 +53,12 @@ void message_service_t::run() {
         } else if (const auto* const notice = msg_cast<vorlix_client::notice_msg_t>(*message, *relay_)) {
             if (const auto news = packet_cast<vorlix::motd_packet_t>(notice->packet))
                 tell(news->second);
+        } else if (msg_cast<vorlix_client::connect_msg_t>(*message, *relay_)) {
+            events_.send(*relay_);
         }
     }
-    relay_->unsubscribe(fiber::calling_fiber());
+    relay_->unsubscribe(*self);
+    relay_->remove_observer(*self);
 }
 
 void message_service_t::finish(uint32_t id, result_t result, const ref_ptr<account_response_t>& response) {

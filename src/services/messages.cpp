@@ -58,21 +58,26 @@ string_t picture_path(const msg_channel_t& message) {
     return picture_folder(message.channel) + "/" + blob_to_hex(blob_t(bytes_of(message.id))) + ".png";
 }
 
-blob_t read_picture(const string_t& path) {
+// No larger than any place where it shows.
+picture_t read_picture(const string_t& path) {
+    constexpr int32_t longest_side = 2400;
+    constexpr extent_t largest = {1000, 600};
     file_t file(path, file_access_t::read);
-    blob_t picture = blob_alloc(static_cast<uint32_t>(std::min<uint64_t>(file.size(), UINT32_MAX)));
-    if (!file.is_open() || file.read_exact({picture.writable(), picture.size()}) != picture.size())
+    blob_t bytes = blob_alloc(static_cast<uint32_t>(std::min<uint64_t>(file.size(), UINT32_MAX)));
+    if (!file.is_open() || file.read_exact({bytes.writable(), bytes.size()}) != bytes.size())
         return {};
-    return picture;
+    const picture_t picture = decode_picture(bytes, longest_side);
+    const extent_t size = picture.size();
+    return size.width > largest.width || size.height > largest.height ? picture.fitted(largest) : picture;
 }
 
 // One is enough for a channel.
-bool write_picture(const msg_channel_t& message) {
+bool write_picture(const msg_channel_t& message, const blob_t& picture) {
     const string_t path = picture_path(message), fresh = path + ".new";
     path_remove_tree(picture_folder(message.channel));
     make_dirs_recursive(picture_folder(message.channel));
     file_t file(fresh, file_access_t::read_write, file_creation_t::truncate, 0644);
-    const bool is_whole = file.is_open() && file.write(message.picture) == message.picture.size();
+    const bool is_whole = file.is_open() && file.write(picture) == picture.size();
     file.close();
     return is_whole && std::rename(fresh.c_str(), path.c_str()) == 0;
 }
@@ -120,13 +125,20 @@ void msg_channel_store::close(uint32_t channel) {
 }
 
 void msg_channel_store::report(msg_channel_t::event_t event, const msg_channel_t& message) {
+    const uint64_t now = monotonic_ms();
+    if (event == msg_channel_t::event_t::shown)
+        shown_[message.channel] = now;
     if (!message.is_reported(event))
         return;
+    const auto shown = shown_.find(message.channel);
+    if (shown == shown_.end())
+        log_write_l5(log_, "channel %u was never shown", message.channel);
     ipc::client_event_t record;
     record.event = static_cast<uint8_t>(event);
     record.channel = message.channel;
     record.language = language_.get();
     record.tracking_id = message.id;
+    record.ms_since_shown = shown == shown_.end() ? 0 : now - shown->second;
     service_.send(record);
 }
 
@@ -135,22 +147,25 @@ void msg_channel_store::report(msg_channel_t::event_t event, const msg_channel_t
 void msg_channel_store::load() {
     if (const string_t language = language_.get(); language != std::exchange(asked_in_, language))
         next_questions_.clear();
-    workers_.post([this, number = ++loads_, text = data_.get(), language = language_.get()] {
-        service_.post([this, number, messages = read(text, language)] {
-            if (number != loads_) // there is something newer
-                return;
-            messages_ = messages;
-            is_loaded_ = true;
-            look_after();
-            for (const subscriber_t& each : std::vector(subscribers_)) {
-                if (std::ranges::find(subscribers_, each.owner, &subscriber_t::owner) != subscribers_.end())
-                    each.changed();
-            }
+    workers_.post(
+        [this, number = ++loads_, text = data_.get(), language = language_.get(), known = messages_] {
+            service_.post([this, number, messages = read(text, language, known)] {
+                if (number != loads_) // there is something newer
+                    return;
+                messages_ = messages;
+                is_loaded_ = true;
+                look_after();
+                for (const subscriber_t& each : std::vector(subscribers_)) {
+                    if (std::ranges::find(subscribers_, each.owner, &subscriber_t::owner) !=
+                        subscribers_.end())
+                        each.changed();
+                }
+            });
         });
-    });
 }
 
-msg_channel_store::messages_t msg_channel_store::read(const string_t& text, const string_t& language) const {
+msg_channel_store::messages_t msg_channel_store::read(const string_t& text, const string_t& language,
+                                                      const messages_t& known) const {
     const string_array_t entries = entries_of(text, language);
     if (entries.is_empty() && !text.is_empty()) {
         log_write_l6(log_, "those that are kept are of another version or language");
@@ -160,8 +175,14 @@ msg_channel_store::messages_t msg_channel_store::read(const string_t& text, cons
     for (const string_t& entry : entries) {
         try {
             msg_channel_t message = msg_channel_t::from_text(entry);
-            if (message.kind != msg_channel_t::kind_t::text)
-                message.picture = read_picture(picture_path(message));
+            if (message.kind != msg_channel_t::kind_t::text) {
+                const string_t path = picture_path(message);
+                const auto before = known.find(message.channel);
+                message.picture_time = file_mtime_us(path);
+                const bool is_same = before != known.end() && before->second.id == message.id &&
+                                     before->second.picture_time == message.picture_time;
+                message.picture = is_same ? before->second.picture : read_picture(path);
+            }
             messages.try_emplace(message.channel, std::move(message));
         } catch (const exception_t& error) {
             log_write_l5(log_, "a damaged one is left out: %S", error.message());
@@ -241,10 +262,8 @@ void msg_channel_store::keep(const ipc::message_answer_t& answer, const string_t
     string_t kept;
     try {
         if (answer.result.is_success()) {
-            msg_channel_t message = msg_channel_t::from_answer(channel, *answer.response, now);
-            if (!answer.picture.is_empty())
-                message.picture = answer.picture;
-            kept = keep_new(message);
+            kept = keep_new(msg_channel_t::from_answer(channel, *answer.response, now),
+                            answer.picture.is_empty() ? answer.response->picture : answer.picture);
         } else if (answer.result == vorlix_not_modified) {
             kept = prolonged(channel, language, end);
         } else if (answer.result != vorlix_not_found) {
@@ -261,8 +280,8 @@ void msg_channel_store::keep(const ipc::message_answer_t& answer, const string_t
     });
 }
 
-string_t msg_channel_store::keep_new(const msg_channel_t& message) {
-    if (!message.picture.is_empty() && !write_picture(message))
+string_t msg_channel_store::keep_new(const msg_channel_t& message, const blob_t& picture) {
+    if (!picture.is_empty() && !write_picture(message, picture))
         log_write_l4(log_, "the picture for channel %u can't be kept", message.channel);
     service_.post([this, channel = message.channel, id = message.id] { // what he has closed was another one
         const auto known = messages_.find(channel);

@@ -31,7 +31,8 @@ public:
     const msg_channel_t* get(uint32_t channel) const; // null where there is nothing to show
     void ask(uint32_t channel);                       // there is news, whatever is kept
     void close(uint32_t channel);                     // the user has seen enough of this message
-    void report(msg_channel_t::event_t event, const msg_channel_t& message); // if it asks for that
+    // What the user does with a message. The relay hears of it if the message asks for that.
+    void report(msg_channel_t::event_t event, const msg_channel_t& message);
 
 private:
     enum : uint32_t { off, open, closed }; // the states of a channel. The administrator may set the first
@@ -51,15 +52,16 @@ private:
     void set_state(uint32_t channel, uint32_t state);
 
     // On a worker
-    messages_t read(const string_t& text, const string_t& language) const;
+    messages_t read(const string_t& text, const string_t& language, const messages_t& known) const;
     void keep(const ipc::message_answer_t& answer, const string_t& language);
-    string_t keep_new(const msg_channel_t& message);
+    string_t keep_new(const msg_channel_t& message, const blob_t& picture);
     string_t prolonged(uint32_t channel, const string_t& language, uint64_t end) const;
 
     const log_source_t log_{"messages"};
     config_store_t& settings_;
     messages_t messages_;
     std::map<uint32_t, uint64_t> next_questions_; // by their channels, in microseconds since 1970
+    std::map<uint32_t, uint64_t> shown_;          // when, by their channels and monotonic_ms()
     string_t asked_in_;                           // this language
     std::vector<subscriber_t> subscribers_;
     uint32_t loads_ = 0;

@@ -108,21 +108,25 @@ TEST(a_client_event, is_a_line_of_json_whatever_its_texts) {
     event.channel = 5;
     event.language = "de";
     event.tracking_id = "a\"b\\\n";
-    const string_t shown = client_event_text(event, 7);
+    event.ms_since_shown = 7;
+    const string_t shown = client_event_text(event);
     EXPECT_TRUE(
         shown.starts_with("{\"client_event_type\":\"cet_msg_sys\",\"event\":\"evt_show\",\"channel\":5,"
                           "\"language\":\"de\",\"tracking_id\":\"a\\\"b\\\\\\u000a\",\"kl_version\":\""))
         << shown.c_str();
     EXPECT_FALSE(shown.ends_with(":7}"));
     event.event = 7;
-    const string_t unknown = client_event_text(event, 7);
+    const string_t unknown = client_event_text(event);
     EXPECT_TRUE(unknown.ends_with(",\"ms_since_shown\":7}")) << unknown.c_str();
     EXPECT_NE(unknown.find("[unknown]"), string_t::not_found);
 }
 
-test_message_t picture(const char* id) {
-    return {
-        .id = id, .kind = vorlix::account_response_t::kind_t::picture, .picture = "a picture", .report = 2};
+test_message_t picture(const char* id, extent_t size = {1, 1}) {
+    const std::vector<uint8_t> pixels(4 * size.width * size.height, 200);
+    return {.id = id,
+            .kind = vorlix::account_response_t::kind_t::picture,
+            .picture = std::string(text_of(picture_t(size, pixels.data(), 4 * size.width).to_png())),
+            .report = 6};
 }
 
 class messages : public testing::Test {
@@ -198,11 +202,13 @@ TEST_F(messages, stay_closed_until_there_is_another_one) {
     window_t window(*this);
     EXPECT_TRUE(window.shows("1"));
     window.ui.send([&] {
+        window.store->report(msg_channel_t::event_t::shown, *window.store->get(10));
+        sleep_ms(100);
         window.store->report(msg_channel_t::event_t::closed, *window.store->get(10));
-        window.store->report(msg_channel_t::event_t::clicked, *window.store->get(10));
         window.store->close(10);
     });
-    EXPECT_EQ(relay.events, "1 "); // the one that it asks for
+    EXPECT_EQ(relay.events, "2 "); // the one that it asks for
+    EXPECT_GE(relay.ms_since_shown, 100u);
     EXPECT_TRUE(window.shows(""));
     EXPECT_EQ(window.settings.read("kl.msg.channels_states")->text, "10,2");
 
@@ -238,6 +244,27 @@ TEST_F(messages, survive_damaged_settings) {
     window_t window(*this);
     EXPECT_TRUE(eventually([&] { return !path_exists(folder / "msg_thumbnails"); }));
     EXPECT_TRUE(eventually([&] { return relay.asked == "10: "; }));
+}
+
+// Whatever the relay sends.
+TEST_F(messages, are_no_larger_than_the_place_where_they_show) {
+    relay.messages[10] = picture("1", {1, 2400});
+    std::string text = "Title\n";
+    for (int i = 0; i < 1000; ++i)
+        text += "a\xE2\x80\xA8"; // a line's end, too
+    relay.messages[11] = {.text = text.c_str()};
+    window_t window(*this);
+    window.ui.send([&] { window.store->ask(11); });
+    EXPECT_TRUE(window.shows("1"));
+    EXPECT_TRUE(eventually([&] { return window.shown(11) == "1"; }));
+    window.ui.send([&] {
+        EXPECT_EQ(window.store->get(10)->picture.size(), (extent_t{1, 600}));
+        EXPECT_LT(window.store->get(11)->text.length(), 200u);
+        EXPECT_TRUE(window.store->get(11)->text.ends_with("a..."));
+    });
+    relay.messages[10] = picture("2", {1, 4000});
+    relay.tell_news(10);
+    EXPECT_TRUE(window.shows(""));
 }
 
 TEST_F(messages, are_not_wanted_by_everybody) {

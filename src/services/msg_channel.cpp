@@ -22,6 +22,20 @@ string_t without_damage(char_view_t text) { // as windows need it
     return characters;
 }
 
+// No more than the largest tile has room for.
+string_t shortened(char_view_t text) {
+    constexpr uint32_t most_characters = 1000, most_lines = 30;
+    constexpr std::u32string_view line_ends = U"\n\r\v\f\u0085\u2028\u2029";
+    uint32_t characters = 0, lines = 1;
+    for (size_t position = 0; position < text.size();) {
+        const size_t before = position;
+        lines += line_ends.find(utf8_decode(text, position)) != line_ends.npos;
+        if (++characters > most_characters || lines > most_lines)
+            return without_damage(text.substr(0, before)) + "...";
+    }
+    return without_damage(text);
+}
+
 template <class... T>
 void append(string_t& line, const T&... fields) {
     (line.append(fields + string_t(",")), ...);
@@ -67,9 +81,9 @@ bool msg_channel_t::is_complete() const {
     case kind_t::text:
         return has_texts && background != 0;
     case kind_t::picture:
-        return !picture.is_empty();
+        return picture.is_set();
     case kind_t::picture_with_text:
-        return has_texts && !picture.is_empty();
+        return has_texts && picture.is_set();
     }
     return false;
 }
@@ -125,10 +139,9 @@ msg_channel_t msg_channel_t::from_answer(uint32_t channel, const vorlix::account
     made.revision = answer.revision;
     made.kind = kind_t{static_cast<uint32_t>(answer.kind)};
     const uint32_t title_end = std::min(answer.text.find("\n"), answer.text.length());
-    made.title = without_damage(answer.text.view().substr(0, title_end));
-    made.text = without_damage(view_from(answer.text.view(), title_end + 1));
+    made.title = shortened(answer.text.view().substr(0, title_end));
+    made.text = shortened(view_from(answer.text.view(), title_end + 1));
     made.background = answer.text_number;
-    made.picture = answer.picture;
     made.link = without_damage(answer.link);
     made.flags = answer.first_time;
     made.report_flags = answer.second_time;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "desktop/picture.h"
 #include "relay/packets/notices.h"
 
 namespace app {
@@ -30,7 +31,8 @@ struct msg_channel_t {
     uint32_t delay = 0;             // seconds from the session's beginning
     uint16_t width = 0, height = 0; // as its channel has it where one is 0
     string_t attributes;            // "key=value,key=value": those that mean nothing here
-    blob_t picture;                 // not in the text form
+    picture_t picture;              // not in the text form
+    int64_t picture_time = 0;       // of its file
 
     bool is_complete() const;               // so that it can be shown
     bool is_expired(uint64_t now_us) const; // also where the clock was weeks ahead when it came

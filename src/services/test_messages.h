@@ -33,7 +33,7 @@ class test_message_relay_t final : public packet_sender_t {
 public:
     void send(const packet_t& record) override {
         if (record.is<ipc::client_event_t>())
-            events += std::to_string(static_cast<const ipc::client_event_t&>(record).event) + " ";
+            note(static_cast<const ipc::client_event_t&>(record));
         if (!record.is<ipc::message_request_t>())
             return;
         const auto& request = *static_cast<const ipc::message_request_t&>(record).request;
@@ -60,8 +60,13 @@ public:
 
     std::map<uint32_t, test_message_t> messages;
     std::string asked, events;
+    uint64_t ms_since_shown = 0; // of the last event
 
 private:
+    void note(const ipc::client_event_t& event) {
+        events += std::to_string(event.event) + " ";
+        ms_since_shown = event.ms_since_shown;
+    }
     static void fill(vorlix::account_response_t& answer, const test_message_t& message) {
         answer.kind = message.kind;
         answer.text = message.text;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/utf8.h"
 #include "desktop/open.h"
 #include "ui/toolkit/window.h"
 
@@ -12,6 +13,8 @@ namespace {
 constexpr extent_t usual_size = {212, 150};
 constexpr int32_t wide = 434; // as the groups of the first page
 constexpr int32_t width_at_end = 500;
+constexpr extent_t largest = {1000, 600}; // whatever the relay says
+constexpr size_t longest_tooltip = 300;
 
 color_t color_of(uint32_t value) {
     return rgb(
@@ -58,7 +61,6 @@ void message_tile_t::refresh() {
 
 void message_tile_t::show(const msg_channel_t& message) {
     using enum msg_channel_t::kind_t;
-    const picture_t shown_picture = message.kind == text ? picture_t() : decode_picture(message.picture);
     title_.set_text(message.title);
     title_.set_color(color_of(message.title_color));
     text_.set_text(message.text);
@@ -66,10 +68,10 @@ void message_tile_t::show(const msg_channel_t& message) {
     title_.set_visible(message.kind != picture);
     text_.set_visible(message.kind != picture);
     poster_.set_background(color_of(message.background));
-    if (shown_picture.is_set())
-        poster_.set_background(shown_picture);
-    poster_.set_size(size_of(message, shown_picture));
-    poster_.set_tooltip(message.link);
+    if (message.picture.is_set())
+        poster_.set_background(message.picture);
+    poster_.set_size(size_of(message));
+    poster_.set_tooltip(string_t(utf8_cut(message.link, longest_tooltip)));
 
     constexpr uint32_t longest = 60; // he has something else to do
     seconds_left_ = closing_ == closing_t::after_countdown ? std::min(message.countdown, longest) : 0;
@@ -78,20 +80,20 @@ void message_tile_t::show(const msg_channel_t& message) {
     count_down();
 }
 
-extent_t message_tile_t::size_of(const msg_channel_t& message, const picture_t& picture) const {
+extent_t message_tile_t::size_of(const msg_channel_t& message) const {
     const bool is_wide = channel_ == 1 || (channel_ >= 20 && channel_ <= 23);
     extent_t size = {is_wide ? wide : usual_size.width, usual_size.height};
-    constexpr uint16_t widest = 1000, highest = 600; // whatever the relay says
     const bool has_size = message.width != 0 && message.height != 0;
     if (has_size)
-        size = {std::min(message.width, widest), std::min(message.height, highest)};
-    const extent_t own = picture.is_set() ? picture.size() : extent_t{};
-    if (picture.is_set() && channel_ == msg_channel_t::session_end) {
+        size = {message.width, message.height};
+    const extent_t own = message.picture.size();
+    if (message.picture.is_set() && channel_ == msg_channel_t::session_end) {
         if (own.width != width_at_end || !has_size)
             size = {width_at_end, own.height * width_at_end / own.width};
-    } else if (picture.is_set() && channel_ >= msg_channel_t::own_window) {
+    } else if (message.picture.is_set() && channel_ >= msg_channel_t::own_window) {
         size = own;
     }
+    size = {std::min(size.width, largest.width), std::min(size.height, largest.height)};
     if (closing_ == closing_t::after_countdown) { // it stands before what the user is doing
         const extent_t screen = screen_size();
         size = {std::min(size.width, screen.width / 2), std::min(size.height, screen.height / 2)};

@@ -31,7 +31,7 @@ public:
 private:
     void refresh();
     void show(const msg_channel_t& message);
-    extent_t size_of(const msg_channel_t& message, const picture_t& picture) const;
+    extent_t size_of(const msg_channel_t& message) const;
     void follow_link();
     void close(msg_channel_t::event_t by);
     void count_down();

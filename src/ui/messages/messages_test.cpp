@@ -63,6 +63,7 @@ TEST_F(message_tile, has_the_size_that_its_place_and_picture_ask_for) {
         {20, {.width = 300, .height = 200}, {300, 200}},
         {102, {.kind = kind_t::picture, .picture = test_picture({1000, 400})}, {500, 200}},
         {102, {.id = "2", .kind = kind_t::picture, .picture = test_picture({500, 90})}, {500, 90}},
+        {102, {.id = "3", .kind = kind_t::picture, .picture = test_picture({1, 2400})}, {500, 600}},
         {101, {.kind = kind_t::picture, .picture = test_picture({320, 180})}, {320, 180}},
         {100, {.kind = kind_t::picture_with_text, .picture = test_picture({300, 250})}, {300, 250}},
         {10, {.kind = kind_t::picture, .picture = test_picture({300, 250})}, {212, 150}},
