@@ -56,10 +56,9 @@ protected:
             return place == settings.npos ? "" : settings.substr(text, settings.find('\n', text) - text);
         }
         std::string state() const { return setting("kl.vorlix.update_state"); }
-        void ask_for_update() const {
-            EXPECT_EQ(computer().output("sed -i /update_state/d /etc/kelvane/system.conf; "
-                                        "/run/program/kelvane --finish-update && echo asked"),
-                      "asked\n");
+        std::string ask_for_update() const {
+            return computer().output("sed -i /update_state/d /etc/kelvane/system.conf; "
+                                     "/run/program/kelvane --finish-update 2>&1 && echo asked");
         }
 
         test_machine_t relay;
@@ -72,6 +71,7 @@ protected:
 TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     network_t network;
     network.start_service();
+    EXPECT_EQ(network.computer().output("/run/program/kelvane --version"), "6.2.1 (build 100)");
     child_process_t window = network.person.start({"/run/program/kelvane"});
     network.person.desktop.wait_for("Your device can be reached at this address.");
     const child_process_t settings =
@@ -83,7 +83,7 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
     };
     ASSERT_TRUE(eventually(runs_current_settings));
     network.offer("cp good relay/files/next");
-    network.ask_for_update();
+    EXPECT_EQ(network.ask_for_update(), "asked\n");
     EXPECT_TRUE(eventually([&] { return network.digest() != network.old; }));
     EXPECT_EQ(network.digest(), network.relay.output("sha256sum </tmp/good").substr(0, 64));
     EXPECT_EQ(network.digest("/run/program/previous-version"), network.old);
@@ -103,11 +103,9 @@ TEST_F(release, takes_the_place_of_the_one_before_in_the_same_process) {
 TEST_F(release, is_left_alone_when_it_is_not_good) {
     network_t network;
     const struct {
-        const char *what, *command, *build = "200", *key = "key";
+        const char *what, *command;
         bool is_tried_again = false;
     } offers[] = {
-        {"signed by another", "cp good relay/files/next", "200", "other"},
-        {"signed for another number", "cp good relay/files/next", "201"},
         {"cut", "head -c 1000000 good >relay/files/next"},
         {"no program", "echo nonsense >relay/files/next"},
         {"lacks a library", "(echo '#!/nowhere/sh'; echo exit 0) >relay/files/next"},
@@ -122,10 +120,10 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
          .is_tried_again = true},
     };
     network.start_service({"TRIAL_MS=8000"});
-    for (const auto& [what, command, build, key, is_tried_again] : offers) {
+    for (const auto& [what, command, is_tried_again] : offers) {
         SCOPED_TRACE(what);
-        network.offer(command, build, key);
-        network.ask_for_update();
+        network.offer(command);
+        EXPECT_EQ(network.ask_for_update(), "asked\n");
         EXPECT_TRUE(eventually([&] { return network.state() == "6"; }));
         EXPECT_EQ(network.setting("kl.vorlix.last_auto_update_offline").size() > 1, is_tried_again);
         EXPECT_TRUE(network.is_online());
@@ -135,14 +133,45 @@ TEST_F(release, is_left_alone_when_it_is_not_good) {
     EXPECT_EQ(network.computer().output("pgrep -f next-[v]ersion"), "");
 }
 
-TEST_F(release, leaves_a_program_alone_that_somebody_has_just_installed) {
+// To whoever asks for one, and to who reads the log. Nothing is fetched for it.
+TEST_F(release, tells_why_there_is_none) {
+    network_t network;
+    const auto expect = [&](const std::string& reason) {
+        EXPECT_EQ(network.ask_for_update(), "There is no update: " + reason + ".\n");
+        const std::string log = read_file(network.computer().file("/var/log/kelvane.trace"));
+        EXPECT_NE(log.find("there is no update: " + reason), std::string::npos);
+        EXPECT_EQ(network.computer().output("ls /run/program"), "kelvane\n");
+    };
+    network.start_service();
+    for (const auto& [build, key] : {std::pair("200", "other"), std::pair("201", "key")}) {
+        network.offer("cp good relay/files/next", build, key);
+        expect("the signature of next isn't that of build " + std::string(build) +
+               " by kl.vorlix.update_key");
+    }
+    network.offer("cp good relay/files/next");
+    network.computer().output("chmod o+w /run/program");
+    expect("others than root may change /run/program");
+    network.computer().output("chmod o-w /run/program; cd /run/program; cp -p kelvane new; mv new kelvane");
+    expect("/run/program/kelvane is another program by now, and waits for its start");
+    network.service.reset();
+    network.computer().output("sed -i /update_key/d /etc/kelvane/system.conf");
+    network.start_service();
+    expect("kl.vorlix.update_key, by which releases are known, isn't set");
+}
+
+TEST_F(release, leaves_a_program_alone_that_somebody_installs_meanwhile) {
     network_t network;
     network.start_service();
-    network.offer("cp good relay/files/next");
-    network.computer().output("cd /run/program; cp -p kelvane new; mv new kelvane");
+    network.offer(
+        "(echo '#!/bin/sh'; echo 'case $1 in --service) sleep 1000;; --get-status) touch /run/trial; "
+        "test -e /run/go && printf online; esac') >relay/files/next");
     network.ask_for_update();
-    EXPECT_TRUE(eventually([&] { return network.state() == "4"; }));
-    EXPECT_EQ(network.computer().output("ls /run/program"), "kelvane\n");
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(network.computer().file("/run/trial")); }));
+    network.computer().output("cd /run/program; cp -p kelvane new; echo >>new; mv new kelvane");
+    const std::string installed = network.digest();
+    network.computer().output("touch /run/go");
+    EXPECT_TRUE(network.is_online());
+    EXPECT_EQ(network.digest(), installed);
 }
 
 TEST_F(release, needs_room_and_gives_it_back) {

@@ -91,19 +91,21 @@ int finish_update(const process_start_t& start, const role_t& role, const progra
     const exe_location_t program = exe_location();
     log_write_l6(log(), "build %u shows whether it works", update.build);
     const trial_t trial = try_program(update.path, start.installation);
-    const bool is_good = trial == trial_t::works && put_in_place(update.path, program);
+    const bool is_in_place = is_running_program(program.path); // somebody may have installed another one
+    const bool is_good = trial == trial_t::works && is_in_place && put_in_place(update.path, program);
     if (is_to_end())
         return 0;
     if (!is_good)
         log_write_l4(log(),
-                     "build %u %s, and the one before goes on",
+                     "build %u %s",
                      update.build,
-                     trial == trial_t::finds_no_relay ? "finds no relay"
-                     : trial == trial_t::is_late      ? "doesn't answer in time"
-                                                      : "doesn't work here");
+                     !is_in_place                       ? "comes too late: another program has been installed"
+                     : trial == trial_t::finds_no_relay ? "finds no relay, and the one before goes on"
+                     : trial == trial_t::is_late        ? "doesn't answer in time, and the one before goes on"
+                                                        : "doesn't work here, and the one before goes on");
     {
         config_store_t settings;
-        if (start.installation.load_settings(role.mode, role.settings, settings)) {
+        if (is_in_place && start.installation.load_settings(role.mode, role.settings, settings)) {
             using enum updater_t::state_t;
             const bool may_work_later = trial == trial_t::finds_no_relay || trial == trial_t::is_late;
             settings.write(

@@ -47,7 +47,7 @@ public:
 
     bool has_service() const { return service_.has_value(); }
     config_store_t& store() { return store_; }
-    void send(const packet_t& record) { service_->channel().send(record); }
+    ipc_channel_t& service() { return service_->channel(); }
     string_t text(char_view_t key) const { return store_.read_text(key); }
 
 private:
@@ -94,6 +94,8 @@ int print_status(const process_start_t& start, const role_t& role) {
 
 // At once, whoever is busy: it ends their sessions.
 int ask_for_update(const process_start_t& start, const role_t& role) {
+    event_t answered;
+    string_t obstacle;
     query_t query(start, role);
     if (!query.has_service() || !start.installation.is_system_wide || getuid() != 0) {
         std::fputs("Updating requires administrator privileges and an installed service.\n", stderr);
@@ -103,12 +105,24 @@ int ask_for_update(const process_start_t& start, const role_t& role) {
     command.command = ipc::service_command_t::update;
     command.first = static_cast<uint32_t>(updater_t::kind_t::forced);
     command.second = start.arguments.welcome_session;
-    query.send(command);
-    return 0;
+    query.service().add_handler(record_handler<ipc::update_answer_t>([&](const auto& answer) {
+        obstacle = answer->obstacle;
+        answered.signal();
+    }));
+    query.service().send(command);
+    constexpr uint32_t patience_ms = 60000;
+    if (answered.wait_for(patience_ms) != wait_result_t::signalled) {
+        std::fputs("There is no answer yet. The service goes on asking the relay.\n", stderr);
+        return 1;
+    }
+    if (!obstacle.is_empty())
+        std::fprintf(stderr, "There is no update: %s.\n", obstacle.c_str());
+    return obstacle.is_empty() ? 0 : 1;
 }
 
 int print_version(const process_start_t& /*start*/, const role_t& /*role*/) {
-    return print(version_text);
+    const uint64_t build = program_version().build;
+    return print((build ? string_format("%s (build %u)", version_text, build) : version_text).c_str());
 }
 
 int set_password(const process_start_t& start, const role_t& role) {

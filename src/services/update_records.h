@@ -17,4 +17,11 @@ struct service_command_t : packet_class_t<service_command_t, 18, 0> {
     void fields(record_io_t& io) override { io.u8(command).u32(first, second); }
 };
 
+// Whether an update that somebody has asked for is on its way.
+struct update_answer_t : packet_class_t<update_answer_t, 20, 0> {
+    string_t obstacle; // empty where it is, or where there is nothing newer
+
+    void fields(record_io_t& io) override { io.string(obstacle); }
+};
+
 } // namespace ipc

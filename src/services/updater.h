@@ -4,6 +4,7 @@
 #include "config/setting.h"
 #include "feature/service_feature.h"
 #include "feature/service_subject.h"
+#include "services/relay_files.h"
 #include "services/update_records.h"
 
 namespace app {
@@ -22,10 +23,13 @@ struct tried_build_t {
 // settings nor its name, and would make another computer of this one.
 string_t release_text(uint64_t build, const blob_t& sha256);
 
+// False where somebody has put another program into the place of this one.
+bool is_running_program(const string_t& path);
+
 // Keeps a computer up to date that nobody sits at. Only the service of the whole computer has it, and only a
 // release.
 //
-//   the relay offers a build ──> next-version, with its signature ──> it runs here ──> nobody is busy
+//   the relay offers a build ──> its signature is right ──> next-version ──> it runs here ──> nobody is busy
 //     ──> service_process_t::replace_program()
 //
 // The relay's digest proves nothing against the relay: the key does, which it can't change. And the program
@@ -51,25 +55,28 @@ public:
     };
 
 private:
-    FIBER_MSG(force_update_msg_t, (kind_t, kind), (uint32_t, session));
+    FIBER_MSG(force_update_msg_t, (kind_t, kind), (uint32_t, session), (ref_ptr<ipc_port_t>, from));
     FIBER_MSG(type_changed_msg_t);
     enum : uint32_t { automatic, off, only_on_demand }; // kl.security.update_type
 
     struct offer_t {
         uint64_t build = 0;
-        string_t file;
+        string_t name;
+        relay_file_t file = {};
     };
 
     void run();
     uint32_t check(kind_t kind); // returns the seconds until the next regular one
 
-    bool find_offer(offer_t& offer);
-    bool fetch(const offer_t& offer);
-    bool is_signed(const offer_t& offer, const blob_t& sha256);
-    bool runs_here() const;
-    bool can_install() const;
+    // What stands in the way, as people read it; empty where nothing does.
+    string_t find_offer(offer_t& offer);
+    string_t find_obstacle() const;
+    string_t find_signed(offer_t& offer);
+    string_t fetch(const offer_t& offer);
+
     bool is_busy() const;
     void set_state(state_t state) { state_.set_if_new(static_cast<uint32_t>(state)); }
+    void answer(const string_t& obstacle); // who has asked for an update, once
 
     const log_source_t log_{"updater"};
     service_process_t& process_;
@@ -79,6 +86,7 @@ private:
     uint64_t last_use_ms_;   // when a window has come or gone
     fiber::timer_t timer_{false};
     ref_ptr<fiber::fiber_t> fiber_; // none where there are no updates
+    ref_ptr<ipc_port_t> asker_;
 
     setting_t<string_t> channel_, key_;
     setting_t<uint32_t> check_interval_, activity_interval_, recheck_interval_;
