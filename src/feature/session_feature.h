@@ -52,7 +52,7 @@ public:
 
     // The other end, as far as it is known.
     virtual local::person_t peer_identity() const = 0;
-    virtual string_t display_name() const { return peer_identity().address; } // as the user here knows it
+    virtual string_t address() const { return peer_identity().address; } // as the user here knows it
     virtual peer::version_record_t peer_program() const = 0;
     virtual ref_ptr<local::route_t> route() const = 0; // null at first
 

@@ -714,7 +714,7 @@ peer::feature_state_t session_t::permission_state(permission_id_t permission) co
     return locked(permissions_)[permission];
 }
 
-string_t session_t::display_name() const {
+string_t session_t::address() const {
     const local::person_t host = peer_identity();
     const string_t typed = typed_address_t(call_.address).text;
     return host.is_verified || typed.is_empty() ? host.address : typed;

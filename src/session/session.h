@@ -70,15 +70,16 @@ public:
 
     void end();   // by the user here. The window hears nothing more.
     void retry(); // the same call again, after it was closed
-    bool can_retry() const { return !call_.address.is_empty(); } // not where the other side has called
+    bool can_retry() const { return !typed().is_empty(); }
 
     // The answers to the window's dialogs.
     void submit_password(const string_t& password, bool remember);
     void submit_two_factor_code(const string_t& code);
 
     // Who is there, and how.
-    string_t display_name() const override; // the address as typed, unless the relay vouches for another
-    local::person_t peer_identity() const override; // what is known of him
+    const string_t& typed() const { return call_.address; } // "" where the other side has called
+    string_t address() const override;                      // as typed, unless the relay vouches for another
+    local::person_t peer_identity() const override;         // what is known of him
     peer::version_record_t peer_program() const override;
     ref_ptr<local::route_t> route() const override; // null until it is known
     connection_state_t state() const;

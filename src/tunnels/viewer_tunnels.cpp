@@ -22,7 +22,7 @@ viewer_tunnels_t::~viewer_tunnels_t() {
 }
 
 tunnel_peer_t viewer_tunnels_t::peer() const {
-    return {session_.peer_identity(), session_.display_name()};
+    return {session_.peer_identity(), session_.address()};
 }
 
 bool viewer_tunnels_t::can() const {

@@ -10,7 +10,7 @@ namespace app {
 // ui/session/; the main window owns it, and shows one at a time.
 //
 //   +------------------------------------------------------------+
-//   | logo  tab: title()  x                                      |
+//   | logo  tab: title  x                                        |
 //   | [address          status() ] tools()                       |   <- the header
 //   +------------------------------------------------------------+
 //   |                                                            |
@@ -18,7 +18,8 @@ namespace app {
 //   +------------------------------------------------------------+
 class session_frame_t {
 public:
-    virtual void set_title(const string_t& title) = 0; // of the tab: who is there
+    // Who is there: for the address field, and the tab. Often, and first from the page's constructor.
+    virtual void show_computer(const string_t& address, const string_t& title) = 0;
     virtual row_t&
     status() = 0; // pictures in the address field, at its end. Both rows are empty when the page
     virtual row_t& tools() = 0; // is made, and what it has put there goes with it.

@@ -106,6 +106,26 @@ TEST_F(address_fields, suggest_nothing_after_a_call_from_a_session) {
     });
 }
 
+// Who has been seen sees the other computer now. Nobody has typed its address.
+TEST_F(address_fields, tell_whom_he_sees_after_the_sides_were_switched) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = make_host();
+        test_windows().thread.send(
+            [&] { host.open([&](link_end_t link) { window().show_session(std::move(link)); }); });
+        local::host_t known;
+        known.host.is_verified = true;
+        known.host.id = 123456789;
+        known.host.address = "office@kl";
+        host.tell(known);
+        EXPECT_TRUE(eventually([&] { return called() == "office@kl"; }));
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::count(desktop.shown(), "office@kl", &test_desktop_t::shown_t::text) == 2;
+        }));
+        desktop.click("Add to Favorites");
+        desktop.wait_for("Remove from Favorites");
+    });
+}
+
 // Whose files he has open, he may want to see, too.
 TEST_F(address_fields, call_for_the_screen_beside_a_session_for_files) {
     use_windows([&](test_desktop_t&) {

@@ -114,8 +114,7 @@ struct connection_page_t::message_t {
 
 connection_page_t::connection_page_t(application_t& application, session_frame_t& frame,
                                      session_t::call_t call)
-    : application_(application), frame_(frame), address_(call.address),
-      session_(application.surroundings(), *this, std::move(call)) {
+    : application_(application), frame_(frame), session_(application.surroundings(), *this, std::move(call)) {
     build();
 }
 
@@ -247,7 +246,7 @@ void connection_page_t::show_end(result_t reason) {
 // Only the relay network knows who could switch it on.
 bool connection_page_t::may_wake(result_t reason) const {
     const config_store_t& settings = application_.surroundings().settings;
-    const vorlix::endpoint_t called = typed_address_t(address_).endpoint;
+    const vorlix::endpoint_t called = typed_address_t(session_.typed()).endpoint;
     return (reason == result_client_offline || reason == result_client_offline_wakeable) && called.is_set() &&
            !called.is_network() && (settings.is_on("kl.features.wol") || settings.is_on("kl.features.woa"));
 }
@@ -258,7 +257,7 @@ void connection_page_t::wake() {
         return session_.retry();
     dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
         frame_.computers().addresses,
-        typed_address_t(address_).text,
+        typed_address_t(session_.typed()).text,
         [this](result_t result) {
             if (result.is_success())
                 session_.retry();

@@ -55,7 +55,6 @@ private:
 
     application_t& application_;
     session_frame_t& frame_;
-    const string_t address_; // that was called, as typed
     column_t content_;
     dialog_area_t dialogs_{content_};
     std::optional<session_notice_t> next_notice_; // waits until the user has done with his form

@@ -188,14 +188,14 @@ void main_window_t::suggestion_dialogs_t::show_dialog(std::unique_ptr<dialog_t> 
 void main_window_t::call(session_t::call_t call, bool ends_with_session) {
     ends_with_session_ = ends_with_session;
     called_for_ = call.channel_mask;
-    called_ = title_ = view_trim(call.address);
-    address_.set_text(called_);
+    forget_called();
     session_.reset();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(call)));
 }
 
 void main_window_t::show_session(link_end_t link) {
     ends_with_session_ = true; // nobody has asked for the window itself
+    forget_called();
     session_.reset();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(link)));
 }
@@ -214,10 +214,21 @@ void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     on_select();
 }
 
-void main_window_t::set_title(const string_t& title) {
+void main_window_t::forget_called() {
+    called_ = {};
+    address_.set_text({});
+}
+
+void main_window_t::show_computer(const string_t& address, const string_t& title) {
     title_ = title;
     if (session_) // else its page is just being made
         tabs_.set_title(*session_, title);
+    if (address == called_)
+        return;
+    called_ = address;
+    if (!address_.is_being_typed())
+        address_.set_text(called_);
+    show_star();
 }
 
 void main_window_t::set_full_screen(bool on) {

@@ -42,7 +42,7 @@ public:
 
 private:
     // For the session's page
-    void set_title(const string_t& title) override;
+    void show_computer(const string_t& address, const string_t& title) override;
     row_t& status() override { return status_; }
     row_t& tools() override { return tools_; }
     void set_full_screen(bool on) override;
@@ -69,6 +69,7 @@ private:
     void show_heading();
     void show_star();
     void turn_star();
+    void forget_called();
     void show_session_page(std::unique_ptr<session_page_t> page);
 
     // What suggestions ask. They open over a session, too, which has taken the first page's place.

@@ -1,5 +1,6 @@
 #include "ui/session/session_dialogs.h"
 
+#include "ui/session/computer_name.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/field_name.h"
 #include "ui/toolkit/toggle.h"
@@ -95,7 +96,7 @@ public:
     explicit switch_sides_dialog_t(session_t& session)
         : dialog_t({.drawing = {"swap_sides", 48, strong_blue}, .title = tr("kl.dlg.switch_sides.title")}),
           session_(session) {
-        const string_t name = session.display_name();
+        const string_t name = computer_name(session).title;
         set_content(label(string_format(runtime_format(tr("kl.dlg.switch_sides.msg")),
                                         name.is_empty() ? tr("kl.dlg.switch_sides.remote_user") : name),
                           wrapped));
@@ -123,10 +124,10 @@ public:
     explicit restart_dialog_t(session_t& session)
         : dialog_t({.drawing = {"restart", 48, strong_blue}, .title = tr("kl.dlg.restart.title")}),
           session_(session) {
-        set_content(
-            label(string_format(runtime_format(tr("kl.dlg.restart.warning_text")), session.display_name()),
-                  {.is_bold = true, .wraps = true}),
-            kinds_);
+        set_content(label(string_format(runtime_format(tr("kl.dlg.restart.warning_text")),
+                                        computer_name(session).title),
+                          {.is_bold = true, .wraps = true}),
+                    kinds_);
         kinds_.add(label(tr("kl.dlg.restart.message_text"), wrapped), normal_, forced_);
         kinds_.set_visible(session.peer_program().platform != peer::platform_linux); // it has no safe mode
         set_buttons(ok_, cancel_);

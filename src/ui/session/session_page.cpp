@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "roster/call_notes.h"
+#include "ui/session/computer_name.h"
 #include "ui/session/screenshot.h"
 #include "ui/toolkit/gtk_signals.h"
 
@@ -143,7 +143,7 @@ void session_page_t::take_keyboard() {
 
 void session_page_t::on_shown() {
     has_unseen_ = false;
-    show_title();
+    show_name();
     if (may_take_keyboard(*this)) // whoever has called writes no address any more
         hold_focus();
     gets_keyboard_back_ = dialogs().has_dialog();
@@ -228,7 +228,7 @@ void session_page_t::set_pointer_place(std::optional<point_t> in_picture, bool i
 
 void session_page_t::update_status() {
     session_t& shown = session();
-    show_title();
+    show_name();
     const bool is_live = shown.is_live(); // before and after, most tools could do nothing
     views_.set_visible(is_live);
     for (const auto& piece : status_pieces_)
@@ -268,13 +268,9 @@ void session_page_t::update_tabs() {
                           (tabs_.size() > 1 || has_panels)); // else there is nothing to choose
 }
 
-void session_page_t::show_title() {
-    const auto* const notes = session().find<call_notes_t>();
-    const string_t name = notes ? notes->name() : string_t();
-    const string_t title = session().is_recording() ? tr("kl.main_bar.session_playback_tab")
-                           : name.is_empty()        ? session().display_name()
-                                                    : name;
-    frame().set_title(calling_panel_ || has_unseen_ ? "\u25cf " + title : title);
+void session_page_t::show_name() {
+    const computer_name_t name = computer_name(session());
+    frame().show_computer(name.address, calling_panel_ || has_unseen_ ? "\u25cf " + name.title : name.title);
 }
 
 void session_page_t::set_fullscreen(bool on) {
@@ -329,7 +325,7 @@ void session_page_t::hold_header(bool on) {
     is_header_held_ = on;
     if (on && !gtk_widget_get_mapped(gtk())) { // nobody sees it
         has_unseen_ = true;
-        show_title();
+        show_name();
     }
     if (!on)
         hide_header();
@@ -499,7 +495,7 @@ void session_page_t::call_user(const session_panel_t& panel) {
     for (const panel_tab_t& each : panels_)
         if (each.panel.get() == &panel)
             each.tab->show_badge(true);
-    show_title();
+    show_name();
     bring_header();
     end_call();
 }
@@ -510,7 +506,7 @@ void session_page_t::end_call() {
     calling_panel_ = nullptr;
     for (const panel_tab_t& each : panels_)
         each.tab->show_badge(false);
-    show_title();
+    show_name();
 }
 
 void session_page_t::turn_to(session_panel_t* panel) {

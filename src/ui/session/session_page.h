@@ -92,7 +92,7 @@ private:
     void select_monitor(uint8_t index);
     void turn_to(session_panel_t* panel); // none: to the screen
     void end_call();                      // to a panel, once the user sees it
-    void show_title();
+    void show_name();
     void update_tabs();
     void mark_monitor(uint8_t index);
     void mark_tabs();
