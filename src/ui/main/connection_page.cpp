@@ -184,6 +184,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
     using enum message_t::buttons_t;
     if (state != connection_state_t::connecting)
         answered_ = asked_t::nothing;
+    const bool was_waiting = std::exchange(is_waiting_, state == connection_state_t::waiting_for_user);
     switch (state) {
     case connection_state_t::connecting:
         return show({"monitor_waiting", warning_amber, "kl.dlg.connect.title", "kl.dlg.connect.msg", cancel});
@@ -222,11 +223,13 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      .is_end = true});
     if (reason == tramix_user_close && frame_.ends_with_session())
         return frame_.leave();
-    show_end(reason);
+    show_end(reason, was_waiting);
 }
 
-void connection_page_t::show_end(result_t reason) {
-    const end_reason_t& end = find_end_reason(reason, find_own_trouble(application_));
+void connection_page_t::show_end(result_t reason, bool was_waiting) {
+    const end_reason_t& end = was_waiting && reason == no_answer.result
+                                  ? no_answer
+                                  : find_end_reason(reason, find_own_trouble(application_));
     const string_t stem = string_format("kl.dlg.closed.%s.", end.name ? end.name : "user_close");
     const string_t title = stem + "title";
     const string_t text = stem + "message";
@@ -286,6 +289,7 @@ void connection_page_t::show_notice(const session_notice_t& notice) {
 }
 
 void connection_page_t::show_password_dialog(bool may_remember, uint32_t flags) {
+    is_waiting_ = flags & peer::login_question_t::user_may_accept;
     dialogs_.show_dialog(std::make_unique<password_dialog_t>(
         answered_ == asked_t::password,
         password_text(flags),

@@ -49,7 +49,7 @@ private:
     void build();
     void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {},
               const callable_t<void()>& wake = {});
-    void show_end(result_t reason);
+    void show_end(result_t reason, bool was_waiting = false);
     bool may_wake(result_t reason) const; // the computer that was called
     void wake();
 
@@ -60,6 +60,7 @@ private:
     std::optional<session_notice_t> next_notice_; // waits until the user has done with his form
     enum class asked_t { nothing, password, code };
     asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
+    bool is_waiting_ = false;             // for the other user, who is asked
     bool is_left_ = false;                // by the user, who may still say something
     bool has_notice_ = false;             // which stays until he has read it
     session_t session_;

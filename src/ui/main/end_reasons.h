@@ -12,6 +12,10 @@ struct end_reason_t {
     bool may_retry = false; // it may be better at once
 };
 
+// Of a call for which the other user was asked, for as long as that computer has patience. Its network is
+// fine.
+inline constexpr end_reason_t no_answer{result_timeout, "no_answer", "monitor_unplugged", true};
+
 // Every result has one. What failed for a trouble of this computer reads as that.
 const end_reason_t& find_end_reason(result_t result, own_trouble_t trouble);
 

@@ -350,5 +350,23 @@ TEST_F(other_systems_windows, offer_no_choice_that_a_setting_has_made) {
     });
 }
 
+// His own network is fine.
+TEST_F(other_systems_windows, tell_that_nobody_has_answered) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        ASSERT_TRUE(host.hears("call"));
+        host.tell(local::host_t());
+        local::login_question_t question;
+        question.flags = peer::login_question_t::user_may_accept;
+        host.tell(question);
+        desktop.wait_for("Please wait for the remote side to accept your session request.");
+        host.tell(local::end_t(result_timeout));
+        desktop.wait_for("Nobody has answered");
+        test_other_host_t& next = make_host();
+        desktop.click("Retry");
+        EXPECT_TRUE(next.hears("call"));
+    });
+}
+
 } // namespace
 } // namespace app
