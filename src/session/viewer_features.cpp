@@ -1,6 +1,7 @@
 #include "session/viewer_features.h"
 
 #include "protocol/peer/file_path.h"
+#include "session/host_load.h"
 
 namespace app {
 
@@ -71,6 +72,7 @@ feature_list_t basic_viewer_features() {
             feature<lock_choice_t>(),
             feature<remote_restart_t>(),
             feature<elevation_t>(),
+            feature<host_load_t>(),
             feature<user_choice_t>()};
 }
 

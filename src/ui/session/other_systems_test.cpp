@@ -350,6 +350,26 @@ TEST_F(other_systems_windows, offer_no_choice_that_a_setting_has_made) {
     });
 }
 
+// Whoever waits reads that it isn't his own line.
+TEST_F(other_systems_windows, show_when_network_or_disk_are_busy) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        const char* const signs[] = {"The remote device's network is busy",
+                                     "The remote device's disk is busy"};
+        for (const bool is_on : {true, false}) {
+            for (uint8_t option = 0; option < 2; ++option) {
+                peer::option_t told;
+                told.option = option;
+                told.is_on = is_on;
+                host.say(told);
+                EXPECT_TRUE(eventually([&] { return desktop.shows(signs[option]) == is_on; })) << is_on;
+            }
+        }
+    });
+}
+
 // His own network is fine.
 TEST_F(other_systems_windows, tell_that_nobody_has_answered) {
     use_windows([&](test_desktop_t& desktop) {

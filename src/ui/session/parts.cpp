@@ -15,7 +15,7 @@ namespace app {
 namespace {
 
 constexpr session_parts_t::piece_t status[] = {
-    refusal_text, privacy_icon, clipboard_icon, line_icon, tunnel_question, message_in_session};
+    refusal_text, load_icons, privacy_icon, clipboard_icon, line_icon, tunnel_question, message_in_session};
 
 constexpr session_parts_t::piece_t tools[] = {chat_button,
                                               actions_button,

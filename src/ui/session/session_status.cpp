@@ -2,6 +2,7 @@
 
 #include "base/system/clocks.h"
 #include "base/text/format.h"
+#include "session/host_load.h"
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/texts.h"
 #include "ui/toolkit/timer.h"
@@ -26,6 +27,25 @@ public:
 private:
     session_t& session_;
     image_t icon_;
+};
+
+class load_icons_t final : public session_piece_t {
+public:
+    explicit load_icons_t(const host_load_t& load) : load_(load) {
+        network_.set_tooltip(tr("kl.status.tooltip.network_busy"));
+        disk_.set_tooltip(tr("kl.status.tooltip.disk_busy"));
+        add(row({.spacing = 5}, network_, disk_));
+    }
+    void refresh() override {
+        network_.set_visible(load_.is_network_busy());
+        disk_.set_visible(load_.is_disk_busy());
+        set_visible(load_.is_network_busy() || load_.is_disk_busy());
+    }
+
+private:
+    const host_load_t& load_;
+    image_t network_{{"hourglass", 16, warning_amber}};
+    image_t disk_{{"disk", 16, warning_amber}};
 };
 
 // The other user works there himself, or decides about this session. That is soon over, so it says no more
@@ -82,6 +102,10 @@ private:
 
 std::unique_ptr<session_piece_t> privacy_icon(session_view_t& view) {
     return std::make_unique<privacy_icon_t>(view.session());
+}
+std::unique_ptr<session_piece_t> load_icons(session_view_t& view) {
+    const auto* const load = view.session().find<host_load_t>();
+    return load ? std::make_unique<load_icons_t>(*load) : nullptr;
 }
 std::unique_ptr<session_piece_t> refusal_text(session_view_t& view) {
     return std::make_unique<refusal_text_t>(view.session());
