@@ -1,5 +1,7 @@
 #include "ui/accept/permission_panel.h"
 
+#include <algorithm>
+#include <iterator>
 #include <map>
 
 #include "ui/toolkit/texts.h"
@@ -55,20 +57,20 @@ struct permission_panel_t::line_t {
 };
 
 permission_panel_t::permission_panel_t(changed_t changed)
-    : changed_(std::move(changed)), more_(tr("kl.cfg.sec.perm.btn.more"), list_) {
-    std::map<uint8_t, icon_button_t*> buttons;
+    : column_t({.spacing = 3}), changed_(std::move(changed)), more_(tr("kl.cfg.sec.perm.btn.more"), list_) {
+    std::map<uint8_t, icon_button_t*> places;
     for (const right_t& right : all_rights()) {
         if (!right.text)
             continue;
         lines_.push_back(std::make_unique<line_t>(right, changed_));
         list_.add(lines_.back()->line);
         if (right.button.place)
-            buttons[right.button.place] = lines_.back()->toggle.get();
+            places[right.button.place] = lines_.back()->toggle.get();
     }
-    for (const auto& [place, button] : buttons)
-        toggles_.add(*button);
+    for (const auto& [place, toggle] : places)
+        toggles_.push_back(toggle);
     list_.set_size({320, -1}); // a line for each
-    add(toggles_, filler(), aligned(1, 0.5, more_));
+    add(first_toggles_, row({}, last_toggles_, filler(), aligned(1, 0.5, more_)));
 }
 
 permission_panel_t::~permission_panel_t() = default;
@@ -76,6 +78,21 @@ permission_panel_t::~permission_panel_t() = default;
 void permission_panel_t::show(const accept_status_t& status) {
     for (const auto& line : lines_)
         line->show(status);
+    arrange_toggles();
+}
+
+// Two rows, or the window would be as wide as all of them.
+void permission_panel_t::arrange_toggles() {
+    constexpr size_t most_in_row = 5;
+    std::vector<icon_button_t*> shown;
+    std::ranges::copy_if(toggles_, std::back_inserter(shown), &icon_button_t::is_visible);
+    if (shown == shown_toggles_)
+        return;
+    shown_toggles_ = shown;
+    first_toggles_.clear();
+    last_toggles_.clear();
+    for (size_t at = 0; at < shown.size(); ++at)
+        (at < most_in_row ? first_toggles_ : last_toggles_).add(*shown[at]);
 }
 
 } // namespace app

@@ -10,7 +10,7 @@ namespace app {
 
 // What a viewer may do, for the user to change: pictures of the most important rights, and all of them behind
 // "more...". Only those are there that this computer can give.
-class permission_panel_t : public row_t {
+class permission_panel_t : public column_t {
 public:
     using changed_t = callable_t<void(permission_id_t permission, bool on)>;
     explicit permission_panel_t(changed_t changed);
@@ -21,9 +21,12 @@ public:
 private:
     struct line_t;
 
+    void arrange_toggles();
+
     const changed_t changed_;
     std::vector<std::unique_ptr<line_t>> lines_;
-    row_t toggles_{{.spacing = 6}};
+    std::vector<icon_button_t*> toggles_, shown_toggles_; // in the order of their places
+    row_t first_toggles_{{.spacing = 6}}, last_toggles_{{.spacing = 6}};
     column_t list_{{.spacing = 4, .border = 10, .panel = framed}};
     hover_popup_t more_;
 };
