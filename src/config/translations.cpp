@@ -52,7 +52,8 @@ const language_t* find_language(char_view_t code) {
 string_t normalized(const string_t& code) {
     string_t locale = ascii_to_lower(code);
     locale.replace_char('_', '-');
-    return locale;
+    const char_view_t name = locale.view().substr(0, locale.view().find('.'));
+    return name == "c" || name == "posix" ? string_t("en") : locale; // no language, and in links no page
 }
 
 const language_t* choose_language(string_t& locale) { // cuts a region that nobody knows

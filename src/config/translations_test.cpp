@@ -25,7 +25,9 @@ TEST(translations, find_the_nearest_language) {
         {"zh_CN", "zh", "zh"},
         {"nb", "en", "nb"},
         {"fil", "en", "fil"},
-        {"C", "en", "c"},
+        {"C", "en", "en"},
+        {"C.UTF-8", "en", "en"},
+        {"POSIX", "en", "en"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.wanted);
