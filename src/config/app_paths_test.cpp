@@ -39,17 +39,17 @@ protected:
 };
 
 TEST_F(local_paths, follow_the_desktops_folders) {
-    for (const char* name : {"Downloads", "My Videos", "Desktop", ".config"})
+    for (const char* name : {"Downloads", "Anna's Videos", "Desktop", ".config"})
         make_dir(home / name);
     write_file(home / ".config/user-dirs.dirs",
                "#XDG_DOWNLOAD_DIR=\"/tmp\"\n"
                "XDG_DOWNLOAD_DIR=\"$HOME/Downloads\"\n"
-               "XDG_VIDEOS_DIR=\"$HOME/My Videos\"\n"
+               "XDG_VIDEOS_DIR=\"$HOME/Anna's Videos\"\n"
                "XDG_PICTURES_DIR=\"$HOME/missing\"\n"
                "XDG_DOCUMENTS_DIR=\"$HOME/$(touch${IFS}$HOME/run)\"\n");
     ASSERT_TRUE(app_paths_init(frontend, false));
     EXPECT_EQ(download_path(""), home / "Downloads");
-    EXPECT_EQ(videos_path(""), home / "My Videos");
+    EXPECT_EQ(videos_path(""), home / "Anna's Videos");
     EXPECT_EQ(user_folder_file_path(""), home / "Desktop");
     EXPECT_EQ(pictures_path(""), home / "Desktop");
     EXPECT_EQ(documents_path(""), home / ".kelvane");

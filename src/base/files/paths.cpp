@@ -9,8 +9,14 @@ namespace base {
 namespace {
 
 string_t expand_word(const string_t& word) {
+    std::string escaped;
+    for (const char letter : word.view()) { // an apostrophe is one, as in "Anna's"
+        if (letter == '\'' && !word.starts_with("\"") && !word.starts_with("'"))
+            escaped += '\\';
+        escaped += letter;
+    }
     wordexp_t found;
-    const int error = wordexp(word.c_str(), &found, WRDE_NOCMD);
+    const int error = wordexp(escaped.c_str(), &found, WRDE_NOCMD);
     string_t expanded = word;
     if (error == 0) {
         expanded.clear();

@@ -51,6 +51,8 @@ TEST(shell_words, are_expanded_and_keep_the_blanks_between_them) {
         {"\"$HOME/x\"", "/home/someone/x"},
         {"$UNKNOWN x", " x"},
         {"a;b", "a;b"},
+        {"~/Anna's files of Pete's", "/home/someone/Anna's files of Pete's"},
+        {"$HOME/l'eau d'Arc'", "/home/someone/l'eau d'Arc'"},
         {"", ""},
     };
     for (const auto& [text, expanded] : cases)
