@@ -381,14 +381,14 @@ void accept_session_t::change_mode(const peer::command_t& command) {
     const peer::feature_state_t input = status().permissions[permission_id_t::input];
     if (!input.is_allowed() || !input.is_supported())
         return answer(command, peer::command_result_t::forbidden);
+    const bool is_reset = session_command_t{command.command} == session_command_t::reset_mode;
     const bool has_changed =
-        session_command_t{command.command} == session_command_t::reset_mode
-            ? screen_.restore_mode()
-            : screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)});
+        is_reset ? screen_.restore_mode()
+                 : screen_.fit_mode({static_cast<int>(size >> 16), static_cast<int>(size & 0xffff)});
     if (has_changed)
-        has_fitted_ = session_command_t{command.command} == session_command_t::fit_mode;
-    else
-        answer(command, peer::command_result_t::failed);
+        has_fitted_ = !is_reset;
+    if (is_reset || !has_changed) // of a new mode the viewer sees the picture
+        answer(command, has_changed ? peer::command_result_t::done : peer::command_result_t::failed);
 }
 
 void accept_session_t::answer(const peer::command_t& command, uint8_t status) {

@@ -313,6 +313,10 @@ TEST_F(accept_session, gives_each_monitor_its_size_back) {
     viewer->send(other);
     viewer->command(command_t::reset_mode, 0);
     EXPECT_TRUE(eventually([&] { return size() == extent_t(1280, 1024); })) << size().width;
+    const auto told = viewer->wait_for<peer::command_result_t>();
+    ASSERT_TRUE(told);
+    EXPECT_EQ(told->command, static_cast<uint8_t>(command_t::reset_mode));
+    EXPECT_EQ(told->status, peer::command_result_t::done);
 }
 
 // He may turn to another one while it rests, or come when another viewer sees it already.
