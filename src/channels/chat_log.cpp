@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <deque>
 #include <mutex>
 
@@ -22,7 +23,23 @@ namespace {
 enum class place_t : uint32_t { none = 0, documents = 1, folder = 2 };
 
 constexpr size_t most_waiting = 8 << 20; // bytes, while a disk doesn't answer
-constexpr off_t longest_log = 100 << 20; // of one computer: who talks without end doesn't fill the disk
+// Who talks without end doesn't fill the disk: not in one log, and not in many, since a direct caller has
+// another one with each certificate.
+constexpr uint64_t longest_log = 100 << 20, most_in_all = 500 << 20;
+
+uint64_t size_of_logs(const string_t& folder) {
+    constexpr char_view_t digits = "0123456789abcdef", ending = ".txt";
+    constexpr uint64_t least_on_disk = 4096;
+    uint64_t size = 0;
+    for (const string_t& name : dir_list(folder)) { // the user may have other texts there
+        const char_view_t computer = name.view().substr(0, name.view().find(ending));
+        struct stat about = {};
+        if (name == string_t(computer) + ending && computer.find_first_not_of(digits) == char_view_t::npos &&
+            stat(path_join(folder, name).c_str(), &about) == 0)
+            size += std::max(static_cast<uint64_t>(about.st_size), least_on_disk);
+    }
+    return size;
+}
 
 // Lines that belong to what somebody has said are indented. Else he could write others that look like the
 // log's own, and put words into the user's mouth.
@@ -99,17 +116,35 @@ private:
                 return {};
         }
         const string_t path = path_join(folder, job.computer + ".txt");
-        const fd_handle_t file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+        const bool may_grow = job.text.is_empty() || has_room(folder, job.text.length(), !path_exists(path));
+        const int how = O_WRONLY | O_APPEND | O_CLOEXEC | (may_grow ? O_CREAT : 0);
+        const fd_handle_t file(::open(path.c_str(), how, 0600));
         struct stat about = {};
-        if (file.fd() >= 0 && fstat(file.fd(), &about) == 0 && about.st_size > longest_log)
+        const bool is_long = file.fd() >= 0 && fstat(file.fd(), &about) == 0 &&
+                             static_cast<uint64_t>(about.st_size) > longest_log;
+        if (!may_grow || is_long)
             log_write_l5(log_, "%S is full", path);
         else if (file.fd() < 0 || write_fully(file.fd(), bytes_of(job.text)) != job.text.length())
             log_write_l5(log_, "can't write to %S: %s", path, io_result_name(errno_to_io_result(errno)));
         return file.fd() < 0 ? string_t() : path;
     }
 
+    // All logs are measured now and then: other processes write there, too.
+    bool has_room(const string_t& folder, uint64_t size, bool is_new) {
+        constexpr uint64_t little = 1 << 20;
+        added_ += size;
+        if (is_new || folder != measured_ || added_ > little) {
+            measured_ = folder;
+            used_ = size_of_logs(folder);
+            added_ = size;
+        }
+        return used_ + added_ <= most_in_all;
+    }
+
     const log_source_t log_{"chat log"};
-    std::mutex mutex_; // guards what follows
+    string_t measured_;             // the folder; these three are only for who writes
+    uint64_t used_ = 0, added_ = 0; // there, and since then
+    std::mutex mutex_;              // guards what follows
     std::deque<job_t> jobs_;
     size_t waiting_ = 0;
     bool is_busy_ = false;

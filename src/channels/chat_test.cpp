@@ -207,6 +207,31 @@ TEST_F(chat, is_not_written_down_without_end) {
     EXPECT_EQ(std::filesystem::file_size(path), much);
 }
 
+// A direct caller can have a new certificate, and with it a new log, each time.
+TEST_F(chat, is_not_written_down_into_logs_without_end) {
+    session.let_in(talk);
+    const auto fill = [&](const std::string& name) {
+        write_file(folder / name.c_str(), "");
+        std::filesystem::resize_file((folder / name.c_str()).c_str(), 125 << 20);
+    };
+    for (const char* const name : {"1.txt", "2.txt", "3.txt", "notes.txt", "4.txt.old"})
+        fill(name);
+    hear("one");
+    EXPECT_EQ(log(), "Alice: one\n");
+    fill("4.txt");
+    session.line->fingerprint = "8899aabbccddeeff";
+    hear("two");
+    std::atomic<bool> is_over = false;
+    session.line->fingerprint = "0011223344556677";
+    talk.open_log([&](const string_t&) { is_over = true; });
+    EXPECT_TRUE(eventually([&] { return is_over.load(); }));
+    EXPECT_FALSE(std::filesystem::exists((folder / "8899aabbccddeeff.txt").c_str()));
+    std::filesystem::remove((folder / "4.txt").c_str()); // by the user
+    session.line->fingerprint = "8899aabbccddeeff";
+    hear("three");
+    EXPECT_TRUE(log("8899aabbccddeeff.txt").ends_with("Alice: three\n"));
+}
+
 // As one on a network's disk may.
 TEST_F(chat, does_not_wait_for_a_folder_that_hangs) {
     std::vector<std::unique_ptr<chat_t>> others;
