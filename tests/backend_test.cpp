@@ -305,6 +305,27 @@ TEST_F(backend, gives_the_desktop_back_when_the_sides_are_switched) {
     EXPECT_TRUE(eventually([&] { return viewer.machine.output("pgrep -f -- '[-]-backend'") != ""; }));
 }
 
+// He would fill the screen with windows, each a process, which stay until their user closes them.
+TEST_F(backend, opens_few_windows_for_who_switches_the_sides_again_and_again) {
+    const host_t host;
+    const test_desktop_t own_desktop;
+    const auto windows = [&] {
+        return std::atoi(host.machine.output("pgrep -c -f -- '[-]-accept'").c_str());
+    };
+    for (int i = 0; i < 6; ++i) {
+        viewer_t viewer(host, "10.0." + std::to_string(i), own_desktop);
+        viewer.say("switch");
+        EXPECT_TRUE(viewer.has_heard(i < 3 ? "close" : "state 6")) << viewer.say("heard");
+        viewer.kill();
+        EXPECT_TRUE(eventually([&] { return windows() == std::min(i + 1, 3); })) << windows();
+    }
+    host.machine.output("pkill -f -- '[-]-accept'"); // the user closes them
+    ASSERT_TRUE(eventually([&] { return windows() == 0; }));
+    viewer_t viewer(host, "10.0.7", own_desktop);
+    viewer.say("switch");
+    EXPECT_TRUE(viewer.has_heard("close")) << viewer.say("heard");
+}
+
 // It runs as root, but what a user has granted reaches no further than he does: polkit is asked about him.
 TEST_F(backend, restarts_the_computer_only_for_a_user_who_may) {
     const test_desktop_t desktop, own_desktop;

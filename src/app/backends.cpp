@@ -117,14 +117,30 @@ ref_ptr<ipc_port_t> backends_t::open(const login_session_t& screen, fiber::deadl
 
 ref_ptr<ipc_port_t> backends_t::open_window(const login_session_t& screen, bool is_asked_for,
                                             fiber::deadline_t deadline) {
-    string_array_t arguments = {option_of(mode::accept)};
-    if (!is_asked_for)
-        arguments.push("--silent");
-    const process_handle_t window = launcher_.start(screen, arguments);
+    const process_handle_t window =
+        is_asked_for ? launcher_.start(screen, {option_of(mode::accept)}) : start_uninvited(screen);
     auto link = open_link(window, deadline);
     if (!link && launcher_.is_alive(window)) // its session is over, and it would stay empty
         window.terminate();
     return link;
+}
+
+// Each stays until its user closes it, so a viewer who switches sides and hangs up, again and again, would
+// fill the screen and the memory.
+process_handle_t backends_t::start_uninvited(const login_session_t& screen) {
+    constexpr size_t most_uninvited = 3;
+    std::erase_if(uninvited_, [this](const process_handle_t& window) { return !launcher_.is_alive(window); });
+    if (uninvited_.size() + starting_ >= most_uninvited) {
+        log_write_l5("backends", "no further window opens that nobody has asked for");
+        return {};
+    }
+    struct start_t {
+        explicit start_t(uint32_t& its_count) : count(its_count) { ++count; }
+        ~start_t() { --count; }
+        uint32_t& count;
+    } const start(starting_); // others may come while it waits
+    uninvited_.push_back(launcher_.start(screen, {option_of(mode::accept), "--silent"}));
+    return uninvited_.back();
 }
 
 ref_ptr<ipc_port_t> backends_t::open_link(process_handle_t process, fiber::deadline_t deadline) {

@@ -53,6 +53,7 @@ private:
         uint32_t silent_ms = 0;
     };
 
+    process_handle_t start_uninvited(const login_session_t& screen);
     void on_end(int32_t pid, int status);
     void clean_up_after(backend_t& backend);
     void watch();
@@ -63,7 +64,9 @@ private:
     const ref_ptr<fiber::fiber_t> fiber_{&fiber::calling_fiber()};
     ipc_service_t& processes_;
     process_launcher_t launcher_;
-    std::map<uint32_t, backend_t> backends_; // by their login session's number
+    std::map<uint32_t, backend_t> backends_;  // by their login session's number
+    std::vector<process_handle_t> uninvited_; // windows that nobody here has asked for
+    uint32_t starting_ = 0;                   // of them, without a process yet
     bool is_watching_ = false;
     std::vector<ref_ptr<fiber::fiber_t>> waiting_; // for processes
 };
