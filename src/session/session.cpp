@@ -8,6 +8,7 @@
 #include "channels/chat.h"
 #include "channels/clipboard.h"
 #include "security/account_info.h"
+#include "session/usage_events.h"
 #include "session/viewer_features.h"
 
 namespace app {
@@ -223,6 +224,7 @@ void session_t::call(link_end_t end) {
     request.picture = owner.picture;
     request.channel_mask = call_.channel_mask;
     request.token = account_token(surroundings_.settings);
+    note_usage(request);
     opened->service.send(request);
 }
 
@@ -247,13 +249,19 @@ std::shared_ptr<session_t::link_t> session_t::use_link(link_end_t end) {
 void session_t::close_link(result_t reason) {
     ++link_number_;
     std::shared_ptr<link_t> old;
+    bool has_begun = false;
     {
         const std::lock_guard guard(mutex_);
         old = std::exchange(link_, nullptr);
-        start_ms_ = 0;
+        has_begun = std::exchange(start_ms_, 0) != 0;
     }
     if (!old)
         return;
+    if (const auto last_route = route(); has_begun && !player_)
+        note_settings(settings_,
+                      call_.channel_mask,
+                      locked(channel_mask_),
+                      last_route ? std::optional(last_route->is_direct) : std::nullopt);
     old->line ? old->line->stop() : player_->stop(); // when that returns, no handler runs
     port_.post([this, reason] {
         features_->set_stage(session_feature_t::stage_t::ended, reason);
@@ -667,11 +675,13 @@ void session_t::switch_sides() {
 }
 
 void session_t::tell_service(const packet_t& record) {
+    note_usage(record);
     if (const auto current = current_link())
         current->service.send(record);
 }
 
 void session_t::send(const peer::record_t& record, uint8_t key) {
+    note_usage(record);
     if (const auto current = is_live() ? current_link() : nullptr)
         current->peer.send(record, record.channel(), key);
 }

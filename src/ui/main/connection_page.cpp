@@ -1,6 +1,7 @@
 #include "ui/main/connection_page.h"
 
 #include "roster/session_comments.h"
+#include "services/telemetry_events.h"
 #include "ui/main/end_reasons.h"
 #include "ui/main/own_address.h"
 #include "ui/main/wake_dialog.h"
@@ -258,6 +259,7 @@ void connection_page_t::wake() {
     // After an update, only a call finds the next service, and the newer program that it belongs to.
     if (!application_.network())
         return session_.retry();
+    runner_telemetry_queue().post(telemetry_feature, "wol");
     dialogs_.show_dialog(std::make_unique<wake_dialog_t>(
         frame_.computers().addresses,
         typed_address_t(session_.typed()).text,

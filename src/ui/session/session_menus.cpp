@@ -2,6 +2,7 @@
 
 #include "channels/sound_receiver.h"
 #include "input/key_codes.h"
+#include "services/telemetry_events.h"
 #include "session/viewer_features.h"
 #include "ui/session/menu_button.h"
 #include "ui/session/parts.h"
@@ -245,8 +246,14 @@ items_t pointer_modes(session_view_t& view) {
 items_t pointer_choices(session_view_t& view) {
     session_t& session = view.session();
     peer_settings_t& settings = session.settings();
-    return {check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor),
-            check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus, [&session] {
+    menu_item_t follow = check("kl.menu.display.follow_mouse_cursor", settings.follow_remote_cursor);
+    follow.turn = [turn = follow.turn](bool on) {
+        turn(on);
+        runner_telemetry_queue().post(telemetry_feature,
+                                      "follow_rem_mouse",
+                                      telemetry_payload_t(on ? "state=enabled" : "state=disabled"));
+    };
+    return {follow, check("kl.menu.display.follow_remote_focus", settings.follow_remote_focus, [&session] {
                 return session.peer_program().capabilities.has(peer::capability_t::report_kbd_focus);
             })};
 }
