@@ -36,7 +36,16 @@ string_t find_distribution() {
     }
     const char_view_t text(line.data());
     const size_t colon = text.rfind(':');
-    return colon == text.npos ? char_view_t() : view_trim(text.substr(colon + 1));
+    if (colon != text.npos)
+        return view_trim(text.substr(colon + 1));
+
+    constexpr char_view_t key = "PRETTY_NAME="; // a tool that few have installed, and a file that all have
+    std::ifstream file("/etc/os-release");
+    for (std::string entry; std::getline(file, entry);) {
+        if (entry.starts_with(key))
+            return view_trim(char_view_t(entry).substr(key.size()), "\"'");
+    }
+    return {};
 }
 
 } // namespace

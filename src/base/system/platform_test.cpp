@@ -26,13 +26,19 @@ TEST(platform, has_a_name_for_every_code) {
 TEST(platform, is_described_by_the_system_and_its_distribution) {
     utsname kernel;
     uname(&kernel);
+    const scratch_dir_t folder;
+    std::system(
+        (". /etc/os-release; echo \"$PRETTY_NAME\" | tr -d '\\n' >" + std::string((folder / "name").c_str()))
+            .c_str());
+    const string_t own_name = read_file(folder / "name");
+    EXPECT_FALSE(own_name.is_empty());
     const struct {
         const char* script;
         string_t distribution;
     } cases[] = {
         {"printf 'Description:\\tUbuntu 20.04.6 LTS\\n'", "Ubuntu 20.04.6 LTS"},
-        {"echo no description", kernel.sysname},
-        {"exit 1", kernel.sysname},
+        {"echo no description", own_name},
+        {"exit 1", own_name},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.script);
