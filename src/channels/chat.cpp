@@ -110,7 +110,7 @@ std::vector<chat_history_t::entry_t> chat_t::entries(uint64_t& seen) {
 
 string_t chat_t::peer_name() const {
     const string_t& myself = texts_.translate_key("kl.chat.myself");
-    for (const string_t& name : {session_.peer_identity().name, session_.display_name()}) {
+    for (const string_t& name : {session_.peer_identity().name, session_.address()}) {
         if (!name.is_empty() && name != "-" && !poses_as(name, myself))
             return name;
     }

@@ -106,7 +106,7 @@ private:
     const process_t& process() const override { return process_; }
     peer_choices_t& choices() override { return choices_; }
     local::person_t peer_identity() const override { return status().viewer; }
-    string_t display_name() const override { return status().viewer_address(); }
+    string_t address() const override { return status().viewer_address(); }
     peer::version_record_t peer_program() const override { return status().program; }
     ref_ptr<local::route_t> route() const override { return status().route; }
     void send(const peer::record_t& record, uint8_t key) override {
