@@ -1,6 +1,5 @@
 #include "ipc/ipc_service.h"
 
-#include <fcntl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -19,19 +18,15 @@ namespace {
 
 constexpr uint32_t accepted_at_once = 16; // then others have their turn
 
-fd_handle_t make_spare() {
-    return fd_handle_t(open("/dev/null", O_RDONLY | O_CLOEXEC));
-}
-
 } // namespace
 
 ipc_service_t::ipc_service_t(service_socket_t& socket, owns_session_t owns_session, uint32_t patience_ms)
-    : socket_(socket), owns_session_(std::move(owns_session)), patience_ms_(patience_ms),
-      spare_(make_spare()) {
+    : socket_(socket), owns_session_(std::move(owns_session)), patience_ms_(patience_ms) {
     scheduler().watch_add(socket_.socket(), poll_read, [this](uint32_t) { on_connect(); });
 }
 
 ipc_service_t::~ipc_service_t() {
+    pause_.end();
     scheduler().watch_remove(socket_.socket());
     for (ipc_port_t* const link : processes_)
         link->on_end_ = nullptr;
@@ -51,11 +46,9 @@ void ipc_service_t::on_connect() {
     for (uint32_t i = 0; i < accepted_at_once; ++i) {
         fd_handle_t socket(accept4(socket_.socket().fd(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!socket.is_valid()) {
-            if (errno == EMFILE || errno == ENFILE) {
+            if (vorlix::accept_pause_t::is_needed(errno)) {
                 log_write_l4(log_, "there is no descriptor left for another link");
-                spare_.close();
-                fd_handle_t(accept4(socket_.socket().fd(), nullptr, nullptr, SOCK_CLOEXEC)).close();
-                spare_ = make_spare();
+                pause_.begin(scheduler(), socket_.socket());
             }
             return;
         }

@@ -10,6 +10,7 @@
 #include "base/containers/callable.h"
 #include "ipc/ipc_port.h"
 #include "ipc/service_socket.h"
+#include "net/accept_pause.h"
 
 namespace app {
 
@@ -115,7 +116,7 @@ private:
     service_socket_t& socket_;
     const owns_session_t owns_session_;
     const uint32_t patience_ms_;
-    fd_handle_t spare_; // so that who comes when there is no descriptor left can be turned away
+    vorlix::accept_pause_t pause_;
     std::deque<caller_t> callers_;
     std::map<uint32_t, std::weak_ptr<ipc_port_t::user_t>> users_;
     std::vector<ipc_port_t*> processes_;

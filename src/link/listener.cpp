@@ -66,8 +66,12 @@ void listener_t::set_port(uint16_t port) {
 
 void listener_t::accept(tcp_socket_t& socket) {
     auto accepted = make_ref<tcp_socket_t>();
-    if (const result_t result = accepted->accept(socket); !result.is_success())
-        return log_write_l4(log_, "not accepted: %S", result.to_string());
+    const result_t result = accepted->accept(socket);
+    if (!result.is_success() && last_result_ != result) // which may go on every second
+        log_write_l4(log_, "not accepted: %S", result.to_string());
+    last_result_ = result;
+    if (!result.is_success())
+        return;
     accepted->unbind_loop();
     fiber::fiber_spawn([this, accepted]() mutable {
         accepted->bind_current_loop();

@@ -36,6 +36,7 @@ private:
     const accepted_t on_accept_;
     const callable_t<void(uint16_t)> on_port_;
     uint16_t port_ = 0;
+    result_t last_result_ = result_success; // of a caller
     const ref_ptr<fiber::fiber_t> fiber_;
 };
 

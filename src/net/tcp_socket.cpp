@@ -171,8 +171,12 @@ result_t tcp_socket_t::accept(tcp_socket_t& listener) {
         return result_not_supported;
     listener.change_interest(poll_read, change_t::add);
     const int descriptor = ::accept4(listener.socket_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-    if (descriptor < 0)
-        return errno_to_result(errno);
+    if (descriptor < 0) {
+        const int error = errno;
+        if (accept_pause_t::is_needed(error))
+            listener.pause_.begin(listener.scheduler(), listener.socket_);
+        return errno_to_result(error);
+    }
     watch(descriptor, state_t::connected);
     mark_ready<writable_msg_t>(outgoing_);
     return result_success;
@@ -213,6 +217,7 @@ void tcp_socket_t::watch(int descriptor, state_t state) {
 void tcp_socket_t::close() {
     if (!is_open())
         return;
+    pause_.end();
     scheduler().watch_remove(socket_);
     if (state_ == state_t::connected && has_unconfirmed_bytes(socket_.fd()))
         close_when_sent(scheduler(), socket_.release());

@@ -10,6 +10,7 @@
 #include "base/text/string.h"
 #include "base/threads/poller.h"
 #include "base/threads/waitable.h"
+#include "net/accept_pause.h"
 #include "net/stream.h"
 
 namespace vorlix {
@@ -53,6 +54,7 @@ public:
     result_t reconnect(deadline_t deadline) override; // result_invalid_state before the first connect
 
     result_t listen(const ip_address_t& address, uint16_t port); // ipv4_t() and ipv6_t() are any address
+    // Where there is no descriptor left, the listener tells of the same caller again after a second.
     result_t accept(tcp_socket_t& listener);
 
     result_t read(std::span<uint8_t> buffer, uint32_t& count) override;
@@ -115,6 +117,8 @@ private:
     direction_t outgoing_{poll_write};
     socket_options_t options_;
     uint16_t bind_port_ = 0;
+
+    accept_pause_t pause_;
 
     ip_address_t remote_address_; // of the last connect
     uint16_t remote_port_ = 0;

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -327,6 +328,29 @@ TEST(tcp_socket, listens_again_where_a_service_has_just_ended) {
             EXPECT_EQ(second->listen(loopback, port), result_t(result_category_t::posix, EADDRINUSE));
         }
         EXPECT_EQ(make_ref<tcp_socket_t>()->listen(loopback, port), result_success);
+    });
+}
+
+// The system would tell of him without pause.
+TEST(tcp_socket, tells_of_a_caller_again_who_comes_when_no_descriptor_is_left) {
+    run_in_fiber([] {
+        const test_listener_t listener;
+        const auto caller = make_ref<tcp_socket_t>(), socket = make_ref<tcp_socket_t>();
+        ASSERT_EQ(caller->connect(loopback, listener.port, enough_time), result_success);
+        const auto next_call = [&](uint32_t ms) {
+            return stream_wait_for<accept_msg_t>(*listener.socket, ms);
+        };
+        ASSERT_EQ(next_call(enough_time), result_success);
+
+        rlimit limit{};
+        getrlimit(RLIMIT_NOFILE, &limit);
+        const rlimit none{0, limit.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        EXPECT_EQ(socket->accept(*listener.socket), errno_to_result(EMFILE));
+        EXPECT_EQ(next_call(200), result_timeout);
+        setrlimit(RLIMIT_NOFILE, &limit);
+        ASSERT_EQ(next_call(enough_time), result_success);
+        EXPECT_EQ(socket->accept(*listener.socket), result_success);
     });
 }
 

@@ -126,8 +126,7 @@ private:
     std::unordered_map<const fiber::sender_t*, uint64_t> sockets_;
     std::deque<uint64_t> waiting_; // for the line, in their order
     size_t unwritten_ = 0;
-    bool has_no_files_ = false; // for a new connection, until the next second
-    bool owes_ports_ = false;   // to the window: one may soon be free
+    bool owes_ports_ = false; // to the window: one may soon be free
     uint32_t unread_answers_ = 0;
     const std::shared_ptr<bool> attempts_ = std::make_shared<bool>(); // which each of them holds
     fiber::timer_t second_;
@@ -295,7 +294,6 @@ void port_forwarding_t::tell_ports() {
 
 void port_forwarding_t::on_second() {
     may_start_ = true;
-    has_no_files_ = false;
     answer();
     if (state_ != state_t::running)
         return;
@@ -368,14 +366,12 @@ void port_forwarding_t::on_opened(const opened_msg_t& opened) {
 
 void port_forwarding_t::on_caller(listener_t& listener) {
     listener.has_caller = true;
-    if (has_no_files_ || connections_.size() >= most_connections)
+    if (connections_.size() >= most_connections)
         return;
     const auto socket = make_ref<tcp_socket_t>();
     listener.has_caller = false;
-    if (const result_t result = socket->accept(*listener.socket); !result.is_success()) {
-        has_no_files_ = true;
+    if (const result_t result = socket->accept(*listener.socket); !result.is_success())
         return log_write_l4(log_, "port %u: %S", listener.port, result.to_string());
-    }
     const uint64_t number = uint64_t{half_} << 32 | ++last_connection_;
     peer::tunnel_connect_t record;
     record.host = listener.target.host_text();
