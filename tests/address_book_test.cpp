@@ -156,7 +156,7 @@ TEST_F(address_book, shows_what_the_relay_holds) {
 
     relay.command("on 27 refuse 26");
     EXPECT_EQ(office.wait_for([&](auto done) { books.add(work, {item(1, "Late")}, done); }),
-              "The address book request 14 has failed.\nStatus: vorlix_roster_limit\nLate");
+              "There is no room for more entries.\n(vorlix_roster_limit)\nLate");
     relay.kill();
     const std::string offline =
         "Kelvane is not connected to the server.\nPlease check your internet connection.";

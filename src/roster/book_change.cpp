@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/format.h"
+#include "config/failure_text.h"
 
 namespace app {
 
@@ -69,8 +70,7 @@ string_t trouble_text(const translations_t& texts, roster_request_kind_t kind, r
         return texts.translate_key("kl.dlg.closed.not_connected.message");
     if (result == result_invalid_address)
         return "Failed to add address to address book (address invalid)";
-    return string_format(
-        runtime_format(texts.translate_key("kl.abook.dlg.error")), uint32_t(kind), result.to_string());
+    return failure_text(texts, result);
 }
 
 void book_change_t::add(const request_t& request) {

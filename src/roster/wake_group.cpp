@@ -1,6 +1,7 @@
 #include "roster/wake_group.h"
 
-#include <utility>
+#include <algorithm>
+#include <functional>
 
 #include "base/containers/string_lists.h"
 #include "base/text/format.h"
@@ -32,21 +33,37 @@ string_t wake_group_text(const array_t<uint32_t>& ids) {
 wake_group_t::wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                            callable_t<void(result_t)> changed)
     : changed_(std::move(changed)), service_(service, ui),
-      stored_(settings, layer_id_t::none, "kl.wol.group_sync",
-              [this] { service_.post([this] { changed_(result_success); }); }) {
-    service_.hear<ipc::wake_group_changed_t>([this](const auto& answer) {
-        open_ -= open_ > 0;
-        changed_(answer->result);
-    });
+      stored_(settings, layer_id_t::none, "kl.wol.group_sync", [this] {
+          service_.post([this] {
+              std::erase_if(changes_, &change_t::is_answered);
+              changed_(result_success);
+          });
+      }) {
+    service_.hear<ipc::wake_group_changed_t>([this](const auto& answer) { on_answer(answer->result); });
     service_.on_service([this] { // another one, which knows nothing of them
-        if (std::exchange(open_, 0) > 0)
+        if (std::erase_if(changes_, std::not_fn(&change_t::is_answered)) > 0)
             changed_(result_closed);
     });
+}
+
+void wake_group_t::on_answer(result_t result) { // they come in the order of the changes
+    const auto change = std::ranges::find(changes_, false, &change_t::is_answered);
+    if (change == changes_.end())
+        return;
+    change->is_answered = true;
+    if (!result.is_success())
+        changes_.erase(change);
+    changed_(result);
 }
 
 array_t<uint32_t> wake_group_t::ids() const {
     array_t<uint32_t> ids;
     wake_group_parse(stored_.get(), ids);
+    for (const change_t& change : changes_) {
+        ids.remove(change.removed);
+        if (change.added != 0 && std::ranges::find(ids, change.added) == ids.end())
+            ids.push(change.added);
+    }
     return ids;
 }
 
@@ -56,7 +73,7 @@ void wake_group_t::change(uint32_t removed, uint32_t added) {
         change.removed.push(removed);
     if (added != 0)
         change.added.push(added);
-    ++open_;
+    changes_.push_back({removed, added});
     service_.send(change);
 }
 

@@ -24,16 +24,21 @@ public:
     wake_group_t(lasting_sender_t& service, config_store_t& settings, dispatcher_t& ui,
                  callable_t<void(result_t)> changed);
 
-    array_t<uint32_t> ids() const;
+    array_t<uint32_t> ids() const; // as they are once the relay network has taken all changes
     void add(uint32_t id) { change(0, id); }
     void remove(uint32_t id) { change(id, 0); }
     void replace(uint32_t old_id, uint32_t new_id) { change(old_id, new_id); }
 
 private:
+    struct change_t {
+        uint32_t removed, added;  // 0 is none
+        bool is_answered = false; // well; it goes with the next news of the stored list
+    };
     void change(uint32_t removed, uint32_t added);
+    void on_answer(result_t result);
 
     const callable_t<void(result_t)> changed_;
-    uint32_t open_ = 0; // changes without an answer yet
+    std::vector<change_t> changes_; // that the stored list may lack
     service_port_t service_;
     setting_t<string_t> stored_;
 };

@@ -2,6 +2,7 @@
 
 #include "base/net/host.h"
 #include "base/text/ascii.h"
+#include "config/failure_text.h"
 #include "config/program_texts.h"
 #include "ui/main/end_reasons.h"
 #include "ui/main/groups.h"
@@ -47,7 +48,8 @@ string_t failure_text(result_t result, own_trouble_t trouble) {
     if (result == result_disabled)
         return tr("kl.cfg.locked");
     const char* const name = find_end_reason(result, trouble).name;
-    return name ? tr(string_format("kl.dlg.closed.%s.message", name)) : result.to_string();
+    return name ? tr(string_format("kl.dlg.closed.%s.message", name))
+                : app::failure_text(translations(), result);
 }
 
 } // namespace

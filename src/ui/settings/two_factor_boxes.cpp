@@ -32,8 +32,10 @@ void two_factor_boxes_t::show() {
     const string_t why = feature_.why_locked().is_empty() ? key_.why_locked() : feature_.why_locked();
     const bool is_open = why.is_empty() && !profiles_.has_fixed_password();
     enabled_.set_on(is_on);
-    enabled_.set_enabled(is_open && (is_on || profiles_.has_passwords())); // it adds to a password
-    enabled_.set_tooltip(why);
+    const bool needs_password = !is_on && !profiles_.has_passwords(); // to which it adds
+    enabled_.set_enabled(is_open && !needs_password);
+    enabled_.set_tooltip(why.is_empty() && needs_password ? tr("kl.cfg.sec.two_factor_auth.needs_password")
+                                                          : why);
     for (const auto& [box, way] : {std::pair(&remembered_, remembered_way), {&restart_, restart_way}}) {
         box->set_on((ways_.get() & way) != 0);
         box->set_enabled(is_on && is_open && ways_.why_locked().is_empty());

@@ -2,6 +2,7 @@
 
 #include "base/text/parse.h"
 #include "base/text/utf8.h"
+#include "config/failure_text.h"
 #include "desktop/open.h"
 #include "ui/toolkit/texts.h"
 
@@ -25,7 +26,7 @@ string_t trouble_of(result_t result) {
         return {};
     if (result == result_relay_offline || result == result_timeout || result == result_closed)
         return tr("kl.dlg.closed.not_connected.message");
-    return string_format(runtime_format(tr("kl.cfg.wol.refused")), result.to_string());
+    return failure_text(translations(), result);
 }
 
 } // namespace
@@ -41,10 +42,16 @@ wol_page_t::wol_page_t(const settings_place_t& place)
       list_(tr("kl.cfg.wol.mode.on_manual"), place.application.surroundings().ui,
             {.written =
                  [this](const string_t& before, const string_t& text) {
-                     if (id_of(before) != id_of(text)) // a text that is no ID takes the old one out
-                         group_.replace(id_of(before), id_of(text));
+                     if (id_of(before) == id_of(text))
+                         return;
+                     group_.replace(id_of(before), id_of(text)); // a text that is no ID takes the old one out
+                     show_trouble(result_success);               // of the change before
                  },
-             .removed = [this](const string_t& id) { group_.remove(id_of(id)); },
+             .removed =
+                 [this](const string_t& id) {
+                     group_.remove(id_of(id));
+                     show_trouble(result_success);
+                 },
              .ended = {this, &wol_page_t::show}}),
       trouble_("", {.color = alert_red, .wraps = true}) {
     const auto open_help = [] {
@@ -73,9 +80,13 @@ void wol_page_t::show() {
     show_lock();
 }
 
-void wol_page_t::on_change(result_t result) {
+void wol_page_t::show_trouble(result_t result) {
     trouble_.set_text(trouble_of(result));
     trouble_.set_visible(!result.is_success());
+}
+
+void wol_page_t::on_change(result_t result) {
+    show_trouble(result);
     show();
 }
 

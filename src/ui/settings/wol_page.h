@@ -14,6 +14,7 @@ public:
 private:
     void show();
     void show_lock();
+    void show_trouble(result_t result);
     void on_change(result_t result);
 
     wake_group_t group_;

@@ -96,11 +96,13 @@ TEST_F(wol_page, edits_the_computers_that_may_wake_this_one) {
         answer_with(vorlix_client_limit);
         desktop.click("77");
         desktop.click("Remove the selected address");
-        desktop.wait_for("The change has been refused.\nStatus: vorlix_client_limit");
+        desktop.wait_for("There is no room for more entries.\n(vorlix_client_limit)");
         wake_service.is_dying = true;
         desktop.click("77");
         desktop.click("Remove the selected address");
         EXPECT_TRUE(eventually([&] { return !wake_service.is_dying; }));
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("There is no room for more entries."); }));
+        EXPECT_FALSE(desktop.shows("77"));
         service_.set_service(nullptr);
         service_.set_service(&next_service);
         desktop.wait_for("Kelvane is not connected to the server.\nPlease check your internet connection.");
