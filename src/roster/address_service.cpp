@@ -11,7 +11,8 @@ using vorlix::vorlix_client;
 
 namespace {
 
-constexpr uint32_t relay_time = 15000; // ms, for this computer's own line
+constexpr uint32_t relay_time = 15000;        // ms, for this computer's own line
+constexpr uint32_t waking_ms = 5 * 60 * 1000; // until the slowest computers are there
 
 bool is_broken_line(result_t result) { // during the question; the next one finds another line, or none
     return result.category == result_category_t::posix;
@@ -86,10 +87,11 @@ void address_service_t::add(const asker_t& asker, const endpoint_t& address) {
                       asker.number,
                       address.is_set() ? result_limit_exceeded : result_invalid_address,
                       {});
-    if (const auto sleeper = find(address); sleeper != sleepers_.end())
-        sleeper->askers.push_back(asker);
-    else
-        sleepers_.push_back({address, 1, {asker}});
+    auto sleeper = find(address);
+    if (sleeper == sleepers_.end())
+        sleeper = sleepers_.insert(sleeper, {.address = address, .next = 1, .end = {}, .askers = {}});
+    sleeper->end = waking_ms;
+    sleeper->askers.push_back(asker);
     fiber_->post(make_ref<asked_msg_t>());
 }
 
@@ -119,11 +121,11 @@ void address_service_t::wake_all() {
         const endpoint_t address = due->address;
         connect_target_t who;
         const auto result = wake(address, who);
-        const auto done = result ? find(address) : sleepers_.end();
-        if (done == sleepers_.end())
+        const auto done = find(address);
+        if (done == sleepers_.end() || (!result && done->end.left() > 0))
             continue;
         for (const asker_t& asker : done->askers)
-            answer(*asker.window, asker.number, *result, who);
+            answer(*asker.window, asker.number, result.value_or(result_client_offline), who);
         sleepers_.erase(done);
     }
 }

@@ -34,6 +34,7 @@ private:
     struct sleeper_t {
         vorlix::endpoint_t address;
         fiber::deadline_t next; // attempt to wake it
+        fiber::deadline_t end;  // then it won't wake up any more
         std::vector<asker_t> askers;
     };
 

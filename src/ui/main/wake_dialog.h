@@ -2,6 +2,7 @@
 
 #include "roster/addresses.h"
 #include "ui/toolkit/dialog.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -14,6 +15,11 @@ public:
                   callable_t<void()> canceled);
 
 private:
+    void show_time();
+
+    const uint64_t begin_ms_;
+    label_t time_;
+    ui_timer_t clock_{1000, {this, &wake_dialog_t::show_time}};
     const std::unique_ptr<waking_t> waking_;
 };
 

@@ -99,6 +99,24 @@ TEST_F(entries_view, acts_on_all_that_is_selected_in_several_lists) {
     });
 }
 
+TEST_F(entries_view, stop_waking_a_computer_where_that_has_begun) {
+    settings.write(layer_id_t::user, "kl.features.woa", "true");
+    const auto wakes = [&](bool on) {
+        return eventually([&] {
+            bool is_waking = !on;
+            test_windows().thread.send([&] { is_waking = actions.is_waking(items[1]); });
+            return is_waking == on;
+        });
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        for (const auto& [item, on] : {std::pair("Power on", true), {"Cancel", false}}) {
+            desktop.click("Berta, berta@kl, Offline", 3);
+            desktop.click(item);
+            EXPECT_TRUE(wakes(on));
+        }
+    });
+}
+
 // Another window has removed the one that he means, and the next has its place.
 TEST_F(entries_view, call_nobody_who_was_not_chosen) {
     use_windows([&](test_desktop_t& desktop) {

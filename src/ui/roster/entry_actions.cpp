@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text/format.h"
+#include "config/failure_text.h"
 #include "desktop/desktop_shortcut.h"
 #include "roster/desktop_pictures.h"
 #include "ui/main/call_buttons.h"
@@ -211,8 +212,13 @@ const entry_action_t actions[] = {
      .is_offered =
          [](const entry_work_t& work) {
              const presence_t state = work.view.state(work.clicked);
-             return work.clicked.cid != 0 && state != presence_t::online;
+             return work.clicked.cid != 0 && state != presence_t::online && !work.of.is_waking(work.clicked);
          }},
+    {.text = "kl.dlg.cancel",
+     .drawing = {"power"},
+     .places = everywhere,
+     .run = [](const entry_work_t& work) { work.of.stop_waking(work.items); },
+     .is_offered = [](const entry_work_t& work) { return work.of.is_waking(work.clicked); }},
     {.text = "kl.abook.item.menu.rename",
      .drawing = {"pen"},
      .places = {address_book, contacts},
@@ -298,9 +304,16 @@ void entry_actions_t::wake(const roster_item_t& item) {
         if (!result.is_success())
             tell(display_text(item) + "\n" +
                  (reason.name ? tr(string_format("kl.dlg.closed.%s.message", reason.name))
-                              : result.to_string()));
+                              : failure_text(translations(), result)));
     };
     waking_[item.cid] = frame.computers().addresses.wake(address_text(item), ended);
+    for (entries_view_t* const view : views_)
+        view->redraw();
+}
+
+void entry_actions_t::stop_waking(const roster_items_t& items) {
+    for (const roster_item_t& item : items)
+        waking_.erase(item.cid);
     for (entries_view_t* const view : views_)
         view->redraw();
 }

@@ -72,6 +72,7 @@ public:
     }
 
     void wake(const roster_item_t& item); // until it's there
+    void stop_waking(const roster_items_t& items);
     bool is_waking(const roster_item_t& item) const { return waking_.contains(item.cid); }
 
     roster_items_t selected() const; // in all views, in their order
