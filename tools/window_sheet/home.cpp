@@ -47,10 +47,15 @@ TEST_F(home_windows, forms) {
         desktop.wait_for("123 456 789");
         take_pictures("home, new");
         know(40);
+        nearby.user = "student";
         nearby.tell({300000001, 300000002, 300000003});
         settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384"); // 6.3.0
-        desktop.wait_for("300000003, pc-300000003, Unknown, Unknown");            // the last of the news
+        desktop.wait_for("student, 300000003, pc-300000003, Unknown, Unknown");   // the last of the news
         take_pictures("home, full");
+        for (const std::string look : {"List", "Small Tiles"}) {
+            desktop.click(look); // the first one is for those nearby
+            take_picture("nearby, " + look);
+        }
         settings.write(layer_id_t::user, "kl.roster.adv_view", "false");
         take_pictures("home, with a column");
         settings.write(layer_id_t::user, "kl.roster.adv_view", "true");

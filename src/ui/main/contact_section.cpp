@@ -24,7 +24,7 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
     : column_t({.spacing = 8}), small_lines_(small_lines), source_(std::move(source)),
       all_(
           tr("kl.abook.view.show_all"), [this] { show_all(!shows_all_); }, title_style),
-      view_(place, actions) {
+      nobody_(tr("kl.dlg.closed.wol_no_device.title"), title_style), view_(place, actions) {
     const auto add_look = [this](const char* drawing, const char* name, entry_look_t its_look) {
         auto button = std::make_unique<icon_button_t>(
             icon_button_style_t{.drawing = {drawing, 16, rule_grey}, .border = 3}, looks_, [this, its_look] {
@@ -38,6 +38,7 @@ contact_section_t::contact_section_t(const char* title, entry_place_t place, uin
     add_look("small_tiles", "kl.abook.view.small_tiles", entry_look_t::small_tiles);
     add(rule(line_grey),
         row({.spacing = 10}, centered(label(tr(title), title_style)), centered(all_), filler(), buttons_),
+        nobody_,
         view_);
     view_.on_more({this, &contact_section_t::refresh});
     refresh();
@@ -65,6 +66,7 @@ void contact_section_t::show_all(bool on) {
 
 void contact_section_t::refresh() {
     all_.set_visible(shows_all_ || view_.has_more());
+    nobody_.set_visible(view_.count() == 0);
 }
 
 } // namespace app

@@ -33,6 +33,7 @@ private:
     radio_group_t looks_;
     row_t buttons_;
     text_link_t all_;
+    label_t nobody_;
     entries_view_t view_;
 };
 

@@ -1,4 +1,5 @@
 #include "ui/main/test_main_window.h"
+#include "ui/main/test_nearby.h"
 
 namespace app {
 namespace {
@@ -100,6 +101,18 @@ TEST_F(first_page, calls_again_where_no_service_could_wake_the_computer) {
         desktop.click("Power on");
         EXPECT_TRUE(next.hears("call"));
     });
+}
+
+TEST_F(first_page, says_when_nobody_is_nearby) {
+    nearby_service_t nearby;
+    service_.set_service(&nearby);
+    nearby.tell({});
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("No Device Found");
+        nearby.tell({300000000});
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("No Device Found"); }));
+    });
+    service_.set_service(nullptr);
 }
 
 // In a customised build.

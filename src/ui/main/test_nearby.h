@@ -17,10 +17,13 @@ public:
             ipc::neighbour_t neighbour;
             neighbour.id = id;
             neighbour.computer = string_format("pc-%u", id);
+            neighbour.user = user;
             news->found.push(neighbour);
         }
         handlers_.deliver(news);
     }
+
+    string_t user; // of all of them, as in a school
 
 private:
     void send(const packet_t& /*record*/) override {}

@@ -170,7 +170,16 @@ void entry_face_t::paint(cell_painter_t& to, const tile_look_t& tile, const cont
                   places.star,
                   true);
 
-    to.write(content.name, places.name, is_big ? big_name : small_name);
+    const rect_t& room = places.name;
+    if (place != entry_place_t::nearby) {
+        to.write(content.name, room, is_big ? big_name : small_name);
+    } else if (is_big) { // his name stands above
+        to.write(address_text(item), room, big_name);
+    } else { // in a school, all may have the same name
+        const int32_t middle = (room.top + room.bottom) / 2;
+        to.write(content.name, {room.left, room.top + 2, room.right, middle}, small_name);
+        to.write(content.entry.computer, {room.left, middle, room.right, room.bottom - 2}, small_name);
+    }
     if (is_row) {
         to.write(is_plain                ? address_text(item)
                  : item.alias.is_empty() ? item.address
