@@ -1,8 +1,12 @@
 #include "ui/messages/message_parts.h"
 
+#include <gtk/gtk.h>
+
 #include <algorithm>
 
 #include "ui/messages/message_tile.h"
+#include "ui/toolkit/scale.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
@@ -11,18 +15,28 @@ namespace {
 constexpr uint32_t look_ms = 1000;
 constexpr uint32_t pause_ms = 10000; // who has done nothing for so long isn't interrupted
 
-// It has no button: the session's user may press any key, and only the message's own cross closes it.
-class message_dialog_t final : public dialog_t {
+// At the lower right corner of the session's window, so that the other screen can still be seen. The keyboard
+// stays there: the user may press any key, and only the message's own cross closes it.
+class message_corner_t {
 public:
-    explicit message_dialog_t(msg_channel_store& messages)
-        : dialog_t({.width = -1}),
-          tile_(&messages, msg_channel_t::session_begin, message_tile_t::closing_t::after_countdown) {
-        set_content(tile_);
-        tile_.on_change({this, &dialog_t::close});
+    message_corner_t(msg_channel_store& messages, const window_t& session)
+        : tile_(&messages, msg_channel_t::session_begin, message_tile_t::closing_t::after_countdown) {
+        tile_.on_change({&window_, &window_t::hide});
+        GtkWindow* const own = GTK_WINDOW(window_.gtk());
+        gtk_window_set_transient_for(own, GTK_WINDOW(session.gtk())); // always above it
+        GtkRequisition size;
+        gtk_widget_size_request(window_.gtk(), &size);
+        const rect_t place = session.place();
+        window_.move(
+            {place.right - size.width - scaled(margin), place.bottom - size.height - scaled(margin)});
+        window_.show_aside();
     }
 
 private:
+    static constexpr int32_t margin = 10;
+
     message_tile_t tile_;
+    window_t window_{{.title = "Kelvane", .has_border = false}, tile_};
 };
 
 class message_in_session_t final : public session_piece_t {
@@ -39,17 +53,22 @@ private:
     void look() {
         const msg_channel_t* const message = messages_.get(msg_channel_t::session_begin);
         const session_t& session = view_.session();
+        if (shown_) {
+            if (!session.is_live())
+                shown_.reset();
+            return;
+        }
         if (!message || !session.is_live() ||
             session.elapsed_ms() < std::max(message->delay * 1000, pause_ms) || view_.idle_ms() < pause_ms ||
             view_.has_dialog() || !may_take_keyboard(view_.frame().window()))
             return;
-        clock_.stop();
-        view_.show_dialog(std::make_unique<message_dialog_t>(messages_));
+        shown_.emplace(messages_, view_.frame().window());
     }
 
     session_view_t& view_;
     msg_channel_store& messages_;
     ui_timer_t clock_{{this, &message_in_session_t::look}};
+    std::optional<message_corner_t> shown_;
 };
 
 } // namespace
