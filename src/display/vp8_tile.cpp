@@ -18,6 +18,10 @@ namespace app {
 namespace {
 
 constexpr uint32_t worst_quantizer = 63;
+// Of its own accord VP8 takes a third more time, and saves nothing.
+constexpr int speed = -6;
+// Older frames than the last one are hardly ever like the new one, and cost time to look at.
+constexpr vpx_enc_frame_flags_t only_last_frame = VP8_EFLAG_NO_REF_GF | VP8_EFLAG_NO_REF_ARF;
 constexpr plane_shape_t chroma_plane = chroma_shape(subsampling_t::yuv420);
 
 const log_source_t& log() {
@@ -50,6 +54,7 @@ vp8_tile_encoder_t::vp8_tile_encoder_t(uint32_t quality) : state_(new state_t) {
     config.kf_mode = VPX_KF_DISABLED;
     config.rc_min_quantizer = worst_quantizer - std::min(quality, worst_quantizer);
     check_created(vpx_codec_enc_init(&state_->codec, vpx_codec_vp8_cx(), &config, 0));
+    vpx_codec_control(&state_->codec, VP8E_SET_CPUUSED, speed);
 }
 
 vp8_tile_encoder_t::~vp8_tile_encoder_t() {
@@ -71,7 +76,7 @@ void vp8_tile_encoder_t::encode(const uint8_t* luma, const uint8_t* chroma, byte
     image.planes[VPX_PLANE_V] = const_cast<uint8_t*>(chroma) + chroma_plane.size();
 
     if (const auto error =
-            vpx_codec_encode(&state_->codec, &image, state_->frames++, 1, 0, VPX_DL_REALTIME)) {
+            vpx_codec_encode(&state_->codec, &image, state_->frames++, 1, only_last_frame, VPX_DL_REALTIME)) {
         log_write_l4(log(), "a tile isn't coded (%i)", static_cast<int>(error));
         return;
     }
