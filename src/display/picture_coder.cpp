@@ -256,7 +256,7 @@ struct picture_coder_t::state_t {
     ref_ptr<peer::batch_t> code_batch(uint8_t index, std::span<const work_t> works, const news_t& news);
     bool code_still(const work_t& work, const surface_t& frame, planes_t& planes, streams_t& to,
                     peer::tile_t& tile);
-    void code_vp8(const work_t& work, const surface_t& frame, planes_t& planes, byte_fifo_t& out);
+    bool code_vp8(const work_t& work, const surface_t& frame, planes_t& planes, byte_fifo_t& out);
 };
 
 picture_coder_t::picture_coder_t(worker_pool_t* pool) : state_(new state_t(pool)) {}
@@ -573,7 +573,8 @@ ref_ptr<peer::batch_t> picture_coder_t::state_t::code_batch(uint8_t index, std::
         tile.row = static_cast<uint16_t>(work.index / columns);
         if (memory.is_video) {
             tile.flags = peer::tile_t::is_vp8;
-            code_vp8(work, news.frame, *planes, vp8_frames);
+            if (!code_vp8(work, news.frame, *planes, vp8_frames))
+                continue;
         } else if (!code_still(work, news.frame, *planes, *pair, tile)) {
             continue;
         }
@@ -587,7 +588,8 @@ ref_ptr<peer::batch_t> picture_coder_t::state_t::code_batch(uint8_t index, std::
     return batch->tiles.empty() ? nullptr : batch;
 }
 
-void picture_coder_t::state_t::code_vp8(const work_t& work, const surface_t& frame, planes_t& planes,
+// False when the viewer sees nearly the same already.
+bool picture_coder_t::state_t::code_vp8(const work_t& work, const surface_t& frame, planes_t& planes,
                                         byte_fifo_t& out) {
     auto& encoder = vp8[work.index];
     const uint32_t quality = work.is_coarse ? 0 : settings.vp8_quality;
@@ -603,16 +605,19 @@ void picture_coder_t::state_t::code_vp8(const work_t& work, const surface_t& fra
 
     byte_writer_be_t writer(out);
     const uint32_t start = writer.size();
-    writer.write_u32(0); // stays when the encoder has no frame, so that the next tiles keep their places
-    encoder->encode(planes.luma.data(), planes.chroma.data(), out);
-    const uint32_t end = writer.set_size(start);
-    writer.write_u32(end - start - sizeof(uint32_t));
-    writer.set_size(end);
-
+    writer.write_u32(0);
     tile_memory_t& memory = tiles[work.index];
+    encoder->encode(planes.luma.data(), planes.chroma.data(), out, !memory.is_still);
+    const uint32_t end = writer.set_size(start);
+
     memory.has_planes = memory.is_still = memory.is_due = false;
     memory.unsent = 0;
+    if (end - start == sizeof(uint32_t))
+        return false;
     memory.vp8_bytes = end - start;
+    writer.write_u32(end - start - sizeof(uint32_t));
+    writer.set_size(end);
+    return true;
 }
 
 void picture_coder_t::state_t::fill_planes(const work_t& work, const surface_t& frame,

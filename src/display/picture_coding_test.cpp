@@ -140,6 +140,27 @@ TEST(picture_coding, gets_a_video_sharp_that_is_scrolled_away) {
     EXPECT_LE(mean_error(line.seen(), desk.picture), sharp * 1.01);
 }
 
+// What its coder has seen last isn't what the viewer sees by then.
+TEST(picture_coding, shows_a_video_that_begins_again) {
+    test_line_t line;
+    desk_t desk({400, 300});
+    const auto play = [&] {
+        desk.play_video({64, 64, 320, 256});
+        return copy_of(desk.picture);
+    };
+    for (int i = 0; i < 70; ++i)
+        line.show(play());
+    const surface_t last = copy_of(desk.picture);
+    EXPECT_TRUE(line.rest());
+    line.show(last, 2000);
+    const surface_t other = play();
+    for (int i = 0; i < 6; ++i) {
+        const surface_t& frame = i % 2 == 0 ? other : last;
+        line.show(copy_of(frame));
+        EXPECT_LT(mean_error(line.seen(), frame), mean_error(other, last) / 2);
+    }
+}
+
 // A video that has filled the screen has taken 250 MB. Who then only looks at the screen needs them no more.
 TEST(picture_coding, frees_what_a_video_has_needed) {
     test_line_t line;

@@ -6,6 +6,8 @@
 #include <vpx/vpx_encoder.h>
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -29,6 +31,22 @@ const log_source_t& log() {
     return source;
 }
 
+// Whether nowhere in a plane a block of 8x8 samples has changed by more than `most` in all.
+bool is_similar(const uint8_t* a, const uint8_t* b, plane_shape_t shape, uint32_t most) {
+    constexpr uint32_t side = 8;
+    for (uint32_t y = 0; y < shape.rows; y += side) {
+        for (uint32_t x = 0; x < shape.row_bytes; x += side) {
+            uint32_t sum = 0;
+            for (uint32_t i = y * shape.row_bytes + x, row = 0; row < side; ++row, i += shape.row_bytes)
+                for (uint32_t column = 0; column < side; ++column)
+                    sum += static_cast<uint32_t>(std::abs(a[i + column] - b[i + column]));
+            if (sum > most)
+                return false;
+        }
+    }
+    return true;
+}
+
 void check_created(vpx_codec_err_t error) {
     if (error == VPX_CODEC_MEM_ERROR)
         throw out_of_memory_exception_t();
@@ -42,6 +60,19 @@ struct vp8_tile_encoder_t::state_t {
     vpx_codec_ctx_t codec = {};
     vpx_codec_enc_cfg_t config = {};
     vpx_codec_pts_t frames = 0;
+
+    // What was coded last, at this quality
+    bool has_coded = false;
+    std::array<uint8_t, luma_shape.size()> luma;
+    std::array<uint8_t, 2 * chroma_plane.size()> chroma;
+
+    // The coarser the quality, the less of a change would be left.
+    bool is_similar_to(const uint8_t* new_luma, const uint8_t* new_chroma) const {
+        const uint32_t most = config.rc_min_quantizer * 4;
+        return has_coded && is_similar(new_luma, luma.data(), luma_shape, most) &&
+               is_similar(new_chroma, chroma.data(), chroma_plane, most) &&
+               is_similar(new_chroma + chroma_plane.size(), &chroma[chroma_plane.size()], chroma_plane, most);
+    }
 };
 
 vp8_tile_encoder_t::vp8_tile_encoder_t(uint32_t quality) : state_(new state_t) {
@@ -65,11 +96,15 @@ void vp8_tile_encoder_t::set_quality(uint32_t quality) {
     const uint32_t quantizer = worst_quantizer - std::min(quality, worst_quantizer);
     if (std::exchange(state_->config.rc_min_quantizer, quantizer) == quantizer)
         return;
+    state_->has_coded = false;
     if (const auto error = vpx_codec_enc_config_set(&state_->codec, &state_->config))
         log_write_l4(log(), "the quality isn't set (%i)", static_cast<int>(error));
 }
 
-void vp8_tile_encoder_t::encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out) {
+void vp8_tile_encoder_t::encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out, bool is_seen) {
+    if (is_seen && state_->is_similar_to(luma, chroma))
+        return;
+
     vpx_image_t image;
     vpx_img_wrap(&image, VPX_IMG_FMT_I420, tile_size, tile_size, 1, const_cast<uint8_t*>(luma));
     image.planes[VPX_PLANE_U] = const_cast<uint8_t*>(chroma);
@@ -80,6 +115,10 @@ void vp8_tile_encoder_t::encode(const uint8_t* luma, const uint8_t* chroma, byte
         log_write_l4(log(), "a tile isn't coded (%i)", static_cast<int>(error));
         return;
     }
+    std::memcpy(state_->luma.data(), luma, state_->luma.size());
+    std::memcpy(state_->chroma.data(), chroma, state_->chroma.size());
+    state_->has_coded = true;
+
     vpx_codec_iter_t position = nullptr;
     while (const vpx_codec_cx_pkt_t* packet = vpx_codec_get_cx_data(&state_->codec, &position)) {
         if (packet->kind == VPX_CODEC_CX_FRAME_PKT) {

@@ -20,8 +20,9 @@ public:
     ~vp8_tile_encoder_t();
 
     void set_quality(uint32_t quality);
-    // Appends the next frame of the stream; nothing when it has none.
-    void encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out);
+    // Appends the next frame of the stream. Nothing when it has none, or when the viewer still sees the one
+    // before (`is_seen`), and this one is hardly different.
+    void encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out, bool is_seen = false);
 
 private:
     struct state_t;
