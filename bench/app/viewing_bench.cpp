@@ -121,7 +121,7 @@ std::string measure_session(const person_t& viewer, const std::string& address, 
             hand = {[&](bool is_down) {
                         if (is_down)
                             frontend.on_ui([&] {
-                                session->request_permission(permission_id_t::privacy_feature, false);
+                                session->request_permission(permission_id_t::privacy_feature, true);
                             });
                     },
                     [&](uint32_t ms) { return view.has_heard("notice kl.dlg.privacy_failed.title", ms); }};

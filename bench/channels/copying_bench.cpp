@@ -170,7 +170,7 @@ std::string answer_times(bool has_files) {
     std::string times;
     for (int i = 0; i < 40; ++i) {
         const stopwatch_t watch;
-        frontend.on_ui([&] { session->request_permission(permission_id_t::privacy_feature, false); });
+        frontend.on_ui([&] { session->request_permission(permission_id_t::privacy_feature, true); });
         if (!view.has_heard("notice kl.dlg.privacy_failed.title", 10000))
             return "";
         times += std::to_string(watch.elapsed()) + " ";
