@@ -26,6 +26,10 @@ const session_notice_t display_restarts = {.kind = session_notice_t::waits,
                                            .drawing = "monitor_waiting",
                                            .title = "kl.dlg.closed.backend_fault.title",
                                            .text = "kl.dlg.closed.backend_fault.message"};
+const session_notice_t line_is_silent = {.kind = session_notice_t::waits,
+                                         .drawing = "monitor_waiting",
+                                         .title = "kl.dlg.closed.backend_fault.title",
+                                         .text = "kl.dlg.line_silent.msg"};
 const session_notice_t waits_for_consent = {.kind = session_notice_t::waits,
                                             .drawing = "monitor_waiting",
                                             .title = "kl.dlg.elevation.wait_for_auth.title",
@@ -557,7 +561,7 @@ void session_t::on_line(const local::line_t& line) {
             if (window.is_covered()) // by a dialog that the user has opened, which stays
                 return;
             cover_ = cover_t::silence;
-            window.show_notice(display_restarts);
+            window.show_notice(line_is_silent);
         } else if (!is_full && cover_ == cover_t::silence) {
             cover_ = cover_t::nothing;
             window.show_connection_state(state, result_success);

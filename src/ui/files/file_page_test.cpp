@@ -190,7 +190,8 @@ TEST_F(file_page, gives_no_file_half_a_name_while_the_line_is_silent) {
         desktop.press("ctrl+a");
         desktop.type("half");
         host.tell(local::line_t(true));
-        desktop.wait_for("Cancel");
+        desktop.wait_for("The connection to the remote device is interrupted. The session continues as soon "
+                         "as the connection is back.");
         host.tell(local::line_t(false));
         row(desktop, "old.txt");
         EXPECT_TRUE(std::filesystem::exists(path("here/old.txt")));
