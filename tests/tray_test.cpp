@@ -115,6 +115,29 @@ private:
     int count_ = 1;
 };
 
+// Whoever else is logged in doesn't lead the computer's line to the relay.
+TEST_F(tray, tells_the_service_the_proxies_of_who_is_at_the_screen) {
+    shared_computer_t computer;
+    computer.machine.output("mkdir -p /etc/kelvane; "
+                            "echo kl.vorlix.boot_addrs=relay.example:443 >>/etc/kelvane/system.conf");
+    computer.start_service();
+    const auto proxy_of = [](uint32_t user) { return "10.0.0." + std::to_string(user % 100) + ":3128"; };
+    for (const uint32_t user : {computer.anna, computer.ben}) {
+        computer.begin_session(user);
+        const std::string variable = "http_proxy=http://me:secret@" + proxy_of(user);
+        computer.start(user, {"env", variable, "sleep", "100000"});
+        computer.start(user, {"env", variable, PROGRAM, "--tray"});
+    }
+    for (const uint32_t user : {computer.anna, computer.ben, computer.anna}) {
+        computer.turn_to(user);
+        const auto known = [&] {
+            return computer.machine.output(
+                "grep -h found_http /etc/kelvane/system.conf | cut -d= -f2 | tr -d '\\n'");
+        };
+        EXPECT_TRUE(eventually([&] { return known() == proxy_of(user); })) << known();
+    }
+}
+
 TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     person_t person;
     person.machine.output("echo 'kl.ui.window_title=" + std::string(title) + "' >>~/.kelvane/user.conf",

@@ -29,6 +29,7 @@ frontend_runner_t::frontend_runner_t(const process_start_t& start, const role_t&
     pool_.start();
     finder_.start("service");
     identity_.emplace(lasting_, store_, pool_.workers());
+    proxies_.emplace(lasting_, store_);
     account_.emplace(lasting_, store_, ui);
     invitations_.emplace(
         lasting_, store_, ui, callable_t<void()>(&listener, &service_listener_t::on_invitations));
@@ -41,6 +42,7 @@ frontend_runner_t::~frontend_runner_t() {
     finding_.close();
     finder_.stop();
     identity_.reset();
+    proxies_.reset();
     invitations_.reset();
     account_.reset();
     for (const layer_id_t layer : {layer_id_t::user, layer_id_t::system, layer_id_t::service})

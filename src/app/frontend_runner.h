@@ -13,6 +13,7 @@
 #include "ipc/lasting_sender.h"
 #include "roster/identity_reporter.h"
 #include "services/account.h"
+#include "services/found_proxies.h"
 #include "services/invitations.h"
 #include "session/session.h"
 
@@ -86,6 +87,7 @@ private:
     feature_list_t features_;
     lasting_sender_t lasting_;
     std::optional<identity_reporter_t> identity_;
+    std::optional<proxy_reporter_t> proxies_;
     std::unique_ptr<service_client_t> service_; // only for "service", as the next one
     uint32_t pause_ms_ = 0;                     // before it is looked for again
     std::optional<account_t> account_;          // keeps him signed in at each new service

@@ -8,6 +8,7 @@
 #include "roster/session_comments.h"
 #include "roster/wake_service.h"
 #include "services/account_service.h"
+#include "services/found_proxies.h"
 #include "services/message_service.h"
 #include "services/service_clock.h"
 #include "services/telemetry.h"
@@ -38,7 +39,8 @@ std::span<const service_subject_maker_t> service_subjects() {
                                                       subject<updater_t>,
                                                       subject<telemetry_controller_t>,
                                                       subject<account_service_t>,
-                                                      subject<invitation_service_t>};
+                                                      subject<invitation_service_t>,
+                                                      subject<found_proxies_t>};
     return all;
 }
 

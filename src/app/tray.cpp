@@ -16,6 +16,7 @@
 #include "desktop/login_manager.h"
 #include "desktop/privacy_wallpaper.h"
 #include "roster/identity_reporter.h"
+#include "services/found_proxies.h"
 #include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/status_icon.h"
 #include "ui/toolkit/texts.h"
@@ -90,6 +91,7 @@ int run_tray(const process_start_t& start, const role_t& role) {
             return 0; // this desktop has an icon
         rescue_wallpaper();
         const identity_reporter_t identity(lasting, settings, pool.workers());
+        const proxy_reporter_t proxies(lasting, settings);
         lasting.set_service(&service.channel());
         const tray_t tray(start.installation, settings, lasting, ui);
 

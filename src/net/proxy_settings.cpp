@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/text/ascii.h"
+#include "base/text/format.h"
 #include "base/text/parse.h"
+#include "base/text/percent.h"
 #include "config/setting.h"
 
 namespace vorlix {
@@ -11,7 +14,7 @@ namespace vorlix {
 namespace {
 
 enum mode_t : uint32_t { no_proxy, automatic, manual };
-enum type_t : uint32_t { http, socks };
+enum type_t : uint32_t { http_type, socks_type };
 
 protected_blob_t load_password(const config_store_t& store) {
     if (auto plain = store.read("kl.vorlix.proxy.pass_plain"); plain && !plain->text.is_empty()) {
@@ -33,49 +36,73 @@ void proxy_settings_t::load(const config_store_t& store) {
     const uint32_t type = store.read_uint32("kl.vorlix.proxy.type").value_or(0);
 
     if (mode <= manual) { // else they stay as they are
-        proxy = {};
+        http = socks = {};
         mandatory = mode == manual && store.is_on("kl.vorlix.proxy.mandatory");
     }
-    if (mode == automatic)
-        http_proxy_parse(string_t(std::getenv("http_proxy")), proxy);
-    if (mode == manual && type <= socks) {
-        proxy_address_t named{type == socks, store.read_text("kl.vorlix.proxy.addr")};
+    user = {};
+    password = {};
+    if (mode == automatic) {
+        http = proxy_url_t(store.read_text("kl.vorlix.proxy.found_http")).address;
+        socks = proxy_url_t(store.read_text("kl.vorlix.proxy.found_socks")).address;
+        if (proxy_url_t own(string_t(std::getenv("http_proxy")));
+            own.scheme == "http" && !own.address.host.is_empty()) {
+            http = own.address;
+            user = own.user;
+            password = own.password;
+        }
+    }
+    if (mode == manual && type <= socks_type) {
+        proxy_address_t named{.host = store.read_text("kl.vorlix.proxy.addr")};
         string_parse_uint16(store.read_text("kl.vorlix.proxy.port"), named.port);
         if (!named.host.is_empty() && named.port != 0)
-            proxy = named;
+            (type == socks_type ? socks : http) = named;
     }
-
-    const bool has_login = store.is_on("kl.vorlix.proxy.auth");
-    user = has_login ? store.read_text("kl.vorlix.proxy.user") : string_t();
-    password = has_login ? load_password(store) : protected_blob_t();
+    if (store.is_on("kl.vorlix.proxy.auth")) {
+        user = store.read_text("kl.vorlix.proxy.user");
+        password = load_password(store);
+    }
 }
 
 bool operator==(const proxy_settings_t& a, const proxy_settings_t& b) {
-    return a.proxy == b.proxy && a.mandatory == b.mandatory && a.user == b.user &&
+    return a.http == b.http && a.socks == b.socks && a.mandatory == b.mandatory && a.user == b.user &&
            std::ranges::equal(a.password.bytes(), b.password.bytes());
 }
 
-bool http_proxy_parse(char_view_t text, proxy_address_t& out) {
-    constexpr char_view_t scheme = "http://";
-    if (!text.starts_with(scheme))
-        return false;
-    text.remove_prefix(scheme.size());
+string_t proxy_address_t::to_string() const {
+    if (host.is_empty())
+        return {};
+    const bool is_ipv6 = host.find(":") != string_t::not_found;
+    return is_ipv6 ? string_format("[%S]:%u", host, port) : string_format("%S:%u", host, port);
+}
+
+proxy_url_t::proxy_url_t(char_view_t text) {
+    constexpr char_view_t separator = "://";
+    if (const size_t end = text.find(separator); end != text.npos) {
+        scheme = ascii_to_lower(text.substr(0, end));
+        text.remove_prefix(end + separator.size());
+    }
     text = text.substr(0, text.find('/'));
-
-    const size_t login_end = text.rfind('@');
-    if (login_end == text.npos || text.find(':') > login_end)
-        return false;
-    const char_view_t server = text.substr(login_end + 1);
-    const size_t colon = server.find(':');
-    const char_view_t host = server.substr(0, colon);
-    if (host.empty())
-        return false;
-
-    uint16_t port = 0;
-    if (colon != server.npos)
-        string_parse_uint16(server.substr(colon + 1), port);
-    out = {.is_socks = false, .host = host, .port = port ? port : uint16_t{8080}};
-    return true;
+    if (const size_t end = text.rfind('@'); end != text.npos) {
+        const char_view_t login = text.substr(0, end);
+        const size_t colon = login.find(':');
+        user = percent_decode(login.substr(0, colon));
+        if (colon != login.npos) {
+            string_t plain = percent_decode(login.substr(colon + 1));
+            password = protected_blob_t(bytes_of(plain));
+            plain.wipe();
+        }
+        text.remove_prefix(end + 1);
+    }
+    const bool is_ipv6 = text.starts_with('[');
+    const size_t end = text.find(is_ipv6 ? ']' : ':');
+    address.host = text.substr(is_ipv6, end - is_ipv6);
+    if (address.host.is_empty())
+        return;
+    const size_t colon = text.find(':', is_ipv6 ? end : 0);
+    if (colon != text.npos)
+        string_parse_uint16(text.substr(colon + 1), address.port);
+    if (address.port == 0)
+        address.port = scheme.view().starts_with("socks") ? 1080 : 8080;
 }
 
 } // namespace vorlix

@@ -3,23 +3,37 @@
 #include <cstdint>
 
 #include "base/bytes/protected_blob.h"
+#include "base/bytes/record_io.h"
 #include "base/names.h"
 #include "config/store.h"
 
 namespace vorlix {
 
 struct proxy_address_t {
-    bool is_socks = false; // else it is an HTTP proxy
-    string_t host;         // empty for no proxy
+    string_t host; // empty for no proxy
     uint16_t port = 0;
 
+    string_t to_string() const; // "host:port", or ""
+
+    void fields(record_io_t& io) { io.string(host).u16(port); }
     friend bool operator==(const proxy_address_t&, const proxy_address_t&) = default;
 };
 
-// The settings under "kl.vorlix.proxy.", and the proxy that they lead to: one that they name, or that of the
-// environment.
+// "http://user:password@host:port", as environments and desktops name a proxy. It may be without its scheme,
+// which is "http" then, its login and its port. Without a host that makes sense it has no address.
+struct proxy_url_t {
+    explicit proxy_url_t(char_view_t text);
+
+    string_t scheme = "http";
+    string_t user;
+    protected_blob_t password;
+    proxy_address_t address;
+};
+
+// The settings under "kl.vorlix.proxy.", and the proxies that they lead to: one that they name, or those of
+// the environment and of the desktop.
 struct proxy_settings_t {
-    proxy_address_t proxy;
+    proxy_address_t http, socks;
     bool mandatory = false; // never connect without a proxy
     string_t user;          // empty, and no password, where there is no login
     protected_blob_t password;
@@ -28,9 +42,5 @@ struct proxy_settings_t {
 
     friend bool operator==(const proxy_settings_t& a, const proxy_settings_t& b);
 };
-
-// Reads "http://user:password@host:port", as the variable "http_proxy" has it. Without a port that makes
-// sense it is 8080; without a host, or a login, the result is false and the output as it was.
-bool http_proxy_parse(char_view_t text, proxy_address_t& out);
 
 } // namespace vorlix

@@ -9,10 +9,9 @@
 namespace vorlix {
 namespace {
 
-string_t described(const proxy_address_t& proxy) {
-    return proxy == proxy_address_t()
-               ? "none"
-               : string_format("%s:%S:%u", proxy.is_socks ? "socks" : "http", proxy.host, proxy.port);
+std::string described(const proxy_settings_t& settings) {
+    return std::string(settings.http.to_string().view()) + ";" +
+           std::string(settings.socks.to_string().view());
 }
 
 proxy_settings_t load(char_view_t text) {
@@ -24,25 +23,30 @@ proxy_settings_t load(char_view_t text) {
 }
 
 TEST(proxy_settings, lead_to_one_proxy) {
-    setenv("http_proxy", "http://me:secret@found.lan:3128", 1);
+    const char found[] = "kl.vorlix.proxy.found_http=found.lan:3128\n"
+                         "kl.vorlix.proxy.found_socks=[fd00::1]:1081\n";
     const struct {
-        const char *text, *proxy;
+        const char *text, *proxies, *with_environment;
     } cases[] = {
-        {"", "none"},
-        {"kl.vorlix.proxy.mode=0\n", "none"},
-        {"kl.vorlix.proxy.mode=1\n", "http:found.lan:3128"},
-        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.addr=own.lan\nkl.vorlix.proxy.port=8080\n",
-         "http:own.lan:8080"},
-        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.type=1\nkl.vorlix.proxy.addr=own.lan\n"
+        {"kl.vorlix.proxy.mode=0\n", ";", ";"},
+        {"kl.vorlix.proxy.mode=1\n", "found.lan:3128;[fd00::1]:1081", "own.lan:8080;[fd00::1]:1081"},
+        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.addr=named.lan\nkl.vorlix.proxy.port=80\n",
+         "named.lan:80;",
+         "named.lan:80;"},
+        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.type=1\nkl.vorlix.proxy.addr=named.lan\n"
          "kl.vorlix.proxy.port=#438\n",
-         "socks:own.lan:1080"},
-        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.addr=own.lan\nkl.vorlix.proxy.port=70000\n", "none"},
-        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.port=8080\n", "none"},
+         ";named.lan:1080",
+         ";named.lan:1080"},
+        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.addr=named.lan\nkl.vorlix.proxy.port=70000\n", ";", ";"},
+        {"kl.vorlix.proxy.mode=2\nkl.vorlix.proxy.port=8080\n", ";", ";"},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(described(load(c.text).proxy), c.proxy) << c.text;
+    for (const auto& c : cases) {
+        unsetenv("http_proxy");
+        EXPECT_EQ(described(load(string_t(found) + c.text)), c.proxies) << c.text;
+        setenv("http_proxy", "http://own.lan", 1);
+        EXPECT_EQ(described(load(string_t(found) + c.text)), c.with_environment) << c.text;
+    }
     unsetenv("http_proxy");
-    EXPECT_EQ(described(load("kl.vorlix.proxy.mode=1\n").proxy), "none");
 }
 
 TEST(proxy_settings, bring_the_login) {
@@ -64,28 +68,40 @@ TEST(proxy_settings, bring_the_login) {
         EXPECT_EQ(settings.password.is_set(), !c.password.empty());
     }
     EXPECT_EQ(load("kl.vorlix.proxy.user=me\nkl.vorlix.proxy.pass=6162\n").user, "");
+
+    setenv("http_proxy", "http://you:xyz@own.lan", 1); // counts where the settings name none
+    EXPECT_EQ(load("kl.vorlix.proxy.mode=1\n").user, "you");
+    EXPECT_EQ(text_of(load("kl.vorlix.proxy.mode=1\n").password.bytes()), "xyz");
+    EXPECT_EQ(load(string_t(auth) + "kl.vorlix.proxy.mode=1\n").user, "me");
+    EXPECT_EQ(load("kl.vorlix.proxy.mode=2\n").user, "");
+    unsetenv("http_proxy");
 }
 
-TEST(http_proxy, is_read_from_the_environments_text) {
+TEST(proxy_url, is_read_as_people_write_it) {
     const struct {
-        const char *text, *proxy; // null: it names none
+        const char *text, *scheme, *user;
+        char_view_t password;
+        const char* address;
     } cases[] = {
-        {"http://me:secret@proxy.lan:3128", "http:proxy.lan:3128"},
-        {"http://me:se@c:ret@proxy.lan:3128/", "http:proxy.lan:3128"},
-        {"http://me:secret@proxy.lan", "http:proxy.lan:8080"},
-        {"http://me:secret@proxy.lan:99999", "http:proxy.lan:8080"},
-        {"http://me:secret@proxy.lan:web", "http:proxy.lan:8080"},
-        {"http://proxy.lan:3128", nullptr},
-        {"http://me@proxy.lan:3128", nullptr},
-        {"http://me:secret@", nullptr},
-        {"proxy.lan:3128", nullptr},
-        {"", nullptr},
+        {"http://me:secret@proxy.lan:3128", "http", "me", "secret", "proxy.lan:3128"},
+        {"http://me:se@c:r%3Dt%@proxy.lan:3128/", "http", "me", "se@c:r=t%", "proxy.lan:3128"},
+        {"http://me@proxy.lan", "http", "me", "", "proxy.lan:8080"},
+        {"http://proxy.lan:99999", "http", "", "", "proxy.lan:8080"},
+        {"proxy.lan:web", "http", "", "", "proxy.lan:8080"},
+        {"SOCKS5://[fd00::1]", "socks5", "", "", "[fd00::1]:1080"},
+        {"http://[fd00::1]:3128/", "http", "", "", "[fd00::1]:3128"},
+        {"http://[fd00::1", "http", "", "", "[fd00::1]:8080"},
+        {"direct://", "direct", "", "", ""},
+        {"http://me:secret@", "http", "me", "secret", ""},
+        {"", "http", "", "", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
-        proxy_address_t proxy;
-        EXPECT_EQ(http_proxy_parse(c.text, proxy), c.proxy != nullptr);
-        EXPECT_EQ(described(proxy), c.proxy ? c.proxy : "none");
+        const proxy_url_t url(c.text);
+        EXPECT_EQ(url.scheme, c.scheme);
+        EXPECT_EQ(url.user, c.user);
+        EXPECT_EQ(text_of(url.password.bytes()), c.password);
+        EXPECT_EQ(url.address.to_string(), c.address);
     }
 }
 

@@ -197,8 +197,8 @@ result_t relay_connector_t::reach_relay(const connection_method_t& method, const
 result_t relay_connector_t::reach_through_proxy(const connection_method_t& method, const endpoint_t& relay,
                                                 deadline_t deadline, ref_ptr<stream_t>& stream) {
     const bool is_http = method.kind == connection_method_t::kind_t::http_proxy;
-    const proxy_address_t& proxy = proxies_.proxy;
-    if (proxy.host.is_empty() || proxy.is_socks == is_http)
+    const proxy_address_t& proxy = is_http ? proxies_.http : proxies_.socks;
+    if (proxy.host.is_empty())
         return result_no_proxy_found;
     changed();
     const auto socket = make_ref<tcp_socket_t>();
