@@ -60,10 +60,11 @@ void borrowed_keys_t::on_event(XEvent& event) {
     if (noted_)
         --noted_;
     else
-        note(event);
+        note(event, 0);
 }
 
-void borrowed_keys_t::note(XEvent& event) {
+// So many of the waiting events are noted already, with this one.
+void borrowed_keys_t::note(XEvent& event, size_t noted) {
     XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
     if (xkb.any.device == injected_keyboard_) // it tells of the same changes
         return;
@@ -82,12 +83,17 @@ void borrowed_keys_t::note(XEvent& event) {
         // Lent before that keymap was read, it only looked like one of a new layout.
         if (!is_used || xkb.any.serial < own_since_[key])
             own_.reset(key);
-        if (!is_used || own_[key])
+        if (own_[key])
             continue;
         meaning_t meaning{.since = static_cast<uint32_t>(xkb.any.time),
                           .keycode = static_cast<uint8_t>(key),
+                          .is_known = is_used && !is_lent_anew(key, noted),
                           .keysyms = {}};
-        for (uint32_t i = 0; i < meaning.keysyms.size(); ++i) {
+        // It is given back. A key of the same moment came before that.
+        if (const meaning_t* const last = find_meaning(meaning.keycode, meaning.since);
+            !is_used && last && last->is_known)
+            ++meaning.since;
+        for (uint32_t i = 0; meaning.is_known && i < meaning.keysyms.size(); ++i) {
             unsigned modifiers = 0, used = 0;
             for (size_t bit = 0; bit < std::size(states); ++bit)
                 modifiers |= i >> bit & 1 ? states[bit] : 0;
@@ -105,9 +111,8 @@ void borrowed_keys_t::note(XEvent& event) {
         meanings_.pop_front();
 }
 
-// The window may have heard of the key before this has heard of the change. What has come meanwhile stays in
-// the queue, since others wait for it, too.
-void borrowed_keys_t::catch_up() {
+// What has come and isn't dispatched yet. It stays in the queue, since others wait for it, too.
+std::vector<XEvent> borrowed_keys_t::waiting_events() const {
     struct search_t {
         int type;
         std::vector<XEvent> found;
@@ -119,11 +124,38 @@ void borrowed_keys_t::catch_up() {
         return False;
     };
     XEvent none;
-    XSync(x11_.display(), False);
     XCheckIfEvent(x11_.display(), &none, collect, reinterpret_cast<char*>(&search));
-    for (size_t i = noted_; i < search.found.size(); ++i)
-        note(search.found[i]);
-    noted_ = search.found.size();
+    return search.found;
+}
+
+// Then the keymap tells of a later loan already.
+bool borrowed_keys_t::is_lent_anew(int key, size_t noted) const {
+    const std::vector<XEvent> events = waiting_events();
+    return std::any_of(events.begin() + static_cast<ptrdiff_t>(std::min(noted, events.size())),
+                       events.end(),
+                       [&](const XEvent& event) {
+                           const XkbEvent& xkb = reinterpret_cast<const XkbEvent&>(event);
+                           return xkb.any.xkb_type == XkbMapNotify && xkb.any.device != injected_keyboard_ &&
+                                  xkb.map.changed & XkbKeySymsMask && key >= xkb.map.first_key_sym &&
+                                  key < xkb.map.first_key_sym + xkb.map.num_key_syms;
+                       });
+}
+
+// The window may have heard of the key before this has heard of the change.
+void borrowed_keys_t::catch_up() {
+    XSync(x11_.display(), False);
+    std::vector<XEvent> events = waiting_events();
+    for (size_t i = noted_; i < events.size(); ++i)
+        note(events[i], i + 1);
+    noted_ = events.size();
+}
+
+const borrowed_keys_t::meaning_t* borrowed_keys_t::find_meaning(uint8_t keycode, uint32_t time) const {
+    for (const meaning_t& meaning : meanings_ | std::views::reverse) {
+        if (meaning.keycode == keycode && static_cast<int32_t>(time - meaning.since) >= 0)
+            return &meaning;
+    }
+    return nullptr;
 }
 
 // On a German keyboard, Control + Z keeps its key while that writes Greek.
@@ -151,16 +183,15 @@ void borrowed_keys_t::correct(view_key_event_t& event) {
         catch_up();
         if (own_[event.keycode])
             return find_command(event);
-        for (const meaning_t& meaning : meanings_ | std::views::reverse) {
-            if (meaning.keycode != event.keycode || static_cast<int32_t>(event.time - meaning.since) < 0)
-                continue;
-            uint32_t index = XkbGroupForCoreState(event.state) * state_count;
-            for (size_t bit = 0; bit < std::size(states); ++bit)
-                index |= event.state & states[bit] ? 1u << bit : 0;
-            event.keysym = meaning.keysyms[index];
-            event.has_place = false;
-            break;
-        }
+        const meaning_t* const meaning = find_meaning(event.keycode, event.time);
+        if (!meaning)
+            return;
+        event.has_place = false;
+        uint32_t index = XkbGroupForCoreState(event.state) * state_count;
+        for (size_t bit = 0; bit < std::size(states); ++bit)
+            index |= event.state & states[bit] ? 1u << bit : 0;
+        if (meaning->is_known)
+            event.keysym = meaning->keysyms[index];
     });
 }
 

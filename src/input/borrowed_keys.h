@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <vector>
 
 #include "base/names.h"
 #include "display/x_dispatcher.h"
@@ -34,6 +35,7 @@ private:
     struct meaning_t {
         uint32_t since; // the X server's time
         uint8_t keycode;
+        bool is_known; // else it is given back, or was so before it could be read
         std::array<uint32_t, group_count * state_count>
             keysyms; // by layout, and by the modifiers that are on
     };
@@ -42,7 +44,10 @@ private:
 
     void read_keymap();
     void on_event(_XEvent& event);
-    void note(_XEvent& event);
+    std::vector<_XEvent> waiting_events() const;
+    void note(_XEvent& event, size_t noted);
+    bool is_lent_anew(int key, size_t noted) const;
+    const meaning_t* find_meaning(uint8_t keycode, uint32_t time) const;
     void catch_up();
     void find_command(view_key_event_t& event) const;
 
