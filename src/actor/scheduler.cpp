@@ -95,7 +95,7 @@ void scheduler_t::run_fibers(milliseconds at_most) {
         if (fiber->state() != fiber_t::state_t::finished)
             continue;
 
-        log_write_l6(log_, "fiber %u has ended", fiber->id());
+        log_write_l7(log_, "fiber %u has ended", fiber->id());
         fiber->context_.reset();
         for (fiber_t* const joiner : fiber->joiners_) {
             joiner->is_joining_ = false;
@@ -121,7 +121,7 @@ void scheduler_t::run_calls() {
 void scheduler_t::add_fiber(const ref_ptr<fiber_t>& fiber) {
     if (!on_own_thread())
         return calls_->post([this, fiber] { add_fiber(fiber); });
-    log_write_l6(
+    log_write_l7(
         log_, "fiber %u begins, parent %u", fiber->id(), fiber->parent() ? fiber->parent()->id() : 0);
     fibers_.append(fiber);
     fiber->make_ready();

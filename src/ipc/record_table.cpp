@@ -18,6 +18,7 @@ void ipc_record_table_t::add_classes(prot_registry_t& records) const {
 void ipc_record_table_t::handle(const ipc_service_t& processes, ipc_port_t& from,
                                 const packet_t& record) const {
     const row_t& row = rows_[record.type()];
+    log_write_l7(log_, "%S sends a record of type %u", from.process().to_string(), record.type());
     if (row.call && processes.may_send(from.process(), row.who))
         call_logged(log_, [&] { row.call(from, record); });
     else

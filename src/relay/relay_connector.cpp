@@ -137,6 +137,7 @@ result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packe
         for (const connection_method_t& method : methods_) {
             status_.current_method = method.name();
             farewell_ = nullptr;
+            log_write_l7(log_, "tries %S by %S", relay.to_string(), method.name());
             const result_t result = attempt(method, relay, line);
             if (result == result_quit)
                 return result;

@@ -31,6 +31,15 @@ constexpr uint32_t most_deaths = 2;
 // The same rate again is no news, but for a while: the first ones after a new route count for little.
 constexpr uint32_t rate_news_seconds = 5;
 
+const char* text_of_way(connection_trace_kind way) {
+    using enum connection_trace_kind;
+    return way == token         ? "a remembered login, or an invitation"
+           : way == password    ? "a password"
+           : way == user        ? "the user here"
+           : way == user_switch ? "the switch of the two sides"
+                                : "his return after a restart";
+}
+
 } // namespace
 
 host_end_t::host_end_t(service_session_t& session, callers_t::key_t caller)
@@ -53,6 +62,12 @@ std::vector<service_route_t> host_end_t::routes() {
 }
 
 void host_end_t::on_connected() {
+    const vorlix::remote_t& remote = session_.remote();
+    log_write_l6(log_,
+                 "%u at %S calls %s",
+                 remote.id,
+                 remote.address.to_string(),
+                 remote.way == vorlix::remote_t::way_t::direct ? "directly" : "through the relay");
     session_.set_state(connecting, first_record_ms);
 }
 
@@ -98,7 +113,8 @@ void host_end_t::welcome(const peer::request_t& request) {
     visitor_.address = remote.address;
     visitor_.channel_mask = session_.channel_mask = request.channel_mask;
     log_write_l6(log_,
-                 "is asked for %S by somebody who can do %S",
+                 "%S asks for %S, and can do %S",
+                 visitor_.viewer.address,
                  peer::channel_mask_to_string(session_.channel_mask),
                  peer::capabilities_to_string(request.program.capabilities));
     visitor_.is_scam = remote.is_scam;
@@ -169,6 +185,7 @@ void host_end_t::on_proof(const peer::login_answer_t& answer) {
     if (is_locked_out())
         return session_.end(tramix_retry_limit_reached);
     if (!verdict.is_right) {
+        log_write_l6(log_, "his password or token isn't right");
         count_failure();
         if (answers_ >= most_answers)
             return session_.end(tramix_auth_failed);
@@ -223,6 +240,7 @@ void host_end_t::on_code(const peer::code_answer_t& answer) {
         return session_.end(tramix_retry_limit_reached);
     if (step && two_factor_use_step(process_.settings(), *step))
         return admit(*std::exchange(proven_, {}));
+    log_write_l6(log_, "his code isn't right");
     count_failure();
     session_.end(tramix_two_factor_auth_failed);
 }
@@ -260,6 +278,8 @@ void host_end_t::admit(admission_t admission) {
     session_.count_as(&callers_.hosted);
     callers_.succeeded(caller_, begin_, admission.by_password && !has_failed_);
     trace(admission.way);
+    log_write_l6(
+        log_, "he comes in by %s, profile \"%S\"", text_of_way(admission.way), admission.profile.name);
     if (admission.by_password)
         session_.rights().set_admitted(*admission.by_password);
     admitted_ = std::move(admission);
@@ -284,6 +304,12 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
     };
     session_.rights().set_granted(
         permissions.profile, permissions.states, session_.process_here().user_id, tell_viewer);
+    string_t rights;
+    for (const permission_id_t permission : all_permissions) {
+        if (permissions.states[permission].is_active())
+            rights.append_separated(permission_trace_name(permission), ", ");
+    }
+    log_write_l6(log_, "he has the rights: %S", rights);
     if (!visitor_.is_asked)
         return;
     callers_.accepted(caller_, screen_->user_id);
