@@ -14,7 +14,6 @@ public:
         : caller_panel_t(tr("kl.accept.context.chat")),
           comes_to_top_(settings, layer_id_t::none, "kl.ui.to_top_on_chat"),
           panel_([this] { tell_news(comes_to_top_.get()); }) {
-        panel_.set_size({300, -1});
         add(grow(panel_));
     }
 

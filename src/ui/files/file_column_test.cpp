@@ -40,6 +40,7 @@ TEST_F(file_column, tells_that_a_copy_has_ended_with_its_session) {
         };
         const auto viewer = let_in(desktop);
         bring_back(desktop);
+        const rect_t button = desktop.wait_for("Disconnect").place;
         desktop.click("File Transfer");
         peer::file_notice_t notice(peer::file_notice_t::op_t::transfer);
         notice.transfer.kind = peer::transfer_t::kind_t::receive;
@@ -48,6 +49,7 @@ TEST_F(file_column, tells_that_a_copy_has_ended_with_its_session) {
         notice.transfer.total_bytes = 40;
         viewer->send(notice);
         EXPECT_TRUE(shows("Downloading ("));
+        EXPECT_EQ(desktop.wait_for("Disconnect").place, button) << "it stays under the pointer";
         viewer->tell_service_end(local::end_t(tramix_user_close));
         EXPECT_TRUE(shows("Failed (Download)"));
     });
