@@ -288,6 +288,31 @@ TEST_F(callers_window, gives_a_name_one_line) {
     });
 }
 
+// Else the last of them can't be taken back.
+TEST_F(callers_window, shows_all_rights_on_the_screen) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = host.connect();
+        local::visitor_t visitor;
+        visitor.viewer.name = "Alice";
+        visitor.channel_mask = 125;
+        visitor.is_asked = true;
+        visitor.service_rights = ~0U;
+        viewer->tell_service_end(visitor);
+        desktop.wait_for("Accept");
+        desktop.search({"--name", "^Kelvane$", "windowmove", "0", "250"});
+        EXPECT_TRUE(eventually([&] { return desktop.wait_for_window("Kelvane").top > 240; }));
+        const rect_t more = desktop.wait_for("more...").place;
+        for (const auto& shown : desktop.shown()) {
+            const bool is_toggle = shown.tooltip.starts_with("Allow") && shown.place.top < more.bottom;
+            EXPECT_TRUE(!is_toggle || shown.place.right < more.left) << shown.tooltip;
+        }
+        desktop.move(more.center());
+        desktop.wait_for("Control my device's keyboard and mouse");
+        const auto bottom = [&] { return desktop.wait_for("Create VPN tunnels").place.bottom; };
+        EXPECT_TRUE(eventually([&] { return bottom() <= test_screen.height; })) << bottom();
+    });
+}
+
 // Whatever else he names beside it.
 TEST_F(callers_window, tells_what_he_wants) {
     use_windows([&](test_desktop_t& desktop) {

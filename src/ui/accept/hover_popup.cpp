@@ -24,6 +24,7 @@ public:
         anchor.inflate(scaled(way), 0, scaled(way), 0);
         place_beside(anchor, popup_side_t::right);
         set_visible(true);
+        place_beside(anchor, popup_side_t::right); // wrapped texts know their height only now
     }
 
 private:
