@@ -5,6 +5,7 @@
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/field_name.h"
+#include "ui/toolkit/tabs.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -100,7 +101,7 @@ void caller_page_t::end(result_t reason) {
 
 string_t caller_page_t::tab_title(uint32_t most_letters) const {
     const string_t& name = status_.viewer.name;
-    return (has_news_ ? "\u25cf " : "") +
+    return (has_news_ ? news_mark : "") +
            harmless_line(name.is_empty() || name == "-" ? status_.viewer_address() : name, most_letters);
 }
 

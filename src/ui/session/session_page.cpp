@@ -9,6 +9,7 @@
 #include "ui/session/computer_name.h"
 #include "ui/session/screenshot.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/tabs.h"
 
 namespace app {
 
@@ -270,7 +271,7 @@ void session_page_t::update_tabs() {
 
 void session_page_t::show_name() {
     const computer_name_t name = computer_name(session());
-    frame().show_computer(name.address, calling_panel_ || has_unseen_ ? "\u25cf " + name.title : name.title);
+    frame().show_computer(name.address, calling_panel_ || has_unseen_ ? news_mark + name.title : name.title);
 }
 
 void session_page_t::set_fullscreen(bool on) {

@@ -12,15 +12,27 @@ namespace app {
 class tab_view_t::tab_t : public control_t {
 public:
     tab_t(const tab_style_t& style, callable_t<void()> clicked, callable_t<void()> closed)
-        : control_t(keys_t::none), label_(style.title, {.font = "DejaVu Sans 10", .is_cut = true}),
+        : control_t(keys_t::none), label_("", {.font = "DejaVu Sans 10", .is_cut = true}),
           image_(style.drawing),
           cross_({.drawing = {"cross", 10}, .hovered = alert_red, .border = 3}, std::move(closed)) {
         cross_.set_visible(style.can_be_closed);
         image_.set_visible(static_cast<bool>(style.drawing));
+        set_title(style.title);
         set_content(row({.spacing = 5, .border = 8}, cross_, image_, label_, gap({0, -1})));
         on_click(std::move(clicked));
     }
-    void set_title(const string_t& title) { label_.set_text(title); }
+    void set_title(const string_t& title) {
+        label_.set_text(title);
+        PangoAttrList* const look = pango_attr_list_new();
+        if (title.starts_with(news_mark)) {
+            const GdkColor red = gdk_color(alert_red);
+            PangoAttribute* const color = pango_attr_foreground_new(red.red, red.green, red.blue);
+            color->end_index = char_view_t(news_mark).size();
+            pango_attr_list_insert(look, color);
+        }
+        gtk_label_set_attributes(GTK_LABEL(label_.gtk()), look);
+        pango_attr_list_unref(look);
+    }
     void set_drawing(const drawing_t& drawing) {
         if (drawing)
             image_.set(drawing);

@@ -6,6 +6,9 @@
 
 namespace app {
 
+// Begins the title of a tab with something that the user hasn't seen yet, and is red there.
+inline constexpr const char* news_mark = "\u25cf ";
+
 struct tab_style_t {
     string_t title = {};
     drawing_t drawing = {};

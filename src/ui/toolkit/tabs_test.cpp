@@ -57,6 +57,24 @@ TEST(tab_view, selects_and_closes_pages) {
     EXPECT_EQ(tabs.count(), 1u);
 }
 
+TEST(tab_view, marks_what_is_unread_in_red) {
+    test_windows();
+    label_t page("page");
+    tab_view_t tabs;
+    tabs.add(page, {.title = string_t(news_mark) + "Alice"});
+    window_t window({.title = "test"}, tabs);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const rect_t title = desktop.wait_for("\u25cf Alice").place;
+        EXPECT_TRUE(eventually([&] {
+            bool is_red = false;
+            for (int32_t x = 0; x < 12 && !is_red; ++x)
+                is_red = desktop.pixel({title.left + x, title.center().y}) == "#FB4137";
+            return is_red;
+        }));
+    });
+}
+
 // A session ends on one page, or a copy asks something, while somebody writes on another.
 TEST(tab_view, leaves_the_keys_to_the_page_that_is_seen) {
     gtk_thread_t& ui = test_windows().thread;
