@@ -83,12 +83,14 @@ void recording_control_t::send_order(bool is_new_stream) {
 
 std::vector<record_handler_t> recording_control_t::service_handlers() {
     return {record_handler<local::recording_state_t>([this](const auto& told) {
-        state_ = told->state;
+        const bool was_on = state_.exchange(told->state) == state_t::on;
+        const bool has_ended_by_itself = was_on && told->state == state_t::off && is_wanted_;
         is_wanted_ = told->state == state_t::on;
-        if (told->state == state_t::failed)
+        if (told->state == state_t::failed || has_ended_by_itself)
             session_.show_notice({.drawing = "record",
                                   .title = "kl.status.sess.remote.perm.record_session",
-                                  .text = "kl.main_bar.recording_failed"});
+                                  .text = has_ended_by_itself ? "kl.main_bar.recording_ended"
+                                                              : "kl.main_bar.recording_failed"});
         session_.update_windows();
     })};
 }

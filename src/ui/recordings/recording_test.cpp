@@ -32,8 +32,12 @@ TEST_F(recording_window, offers_what_the_host_allows) {
         desktop.click("The session is no longer being recorded. Please check that the folder for recordings "
                       "exists, that you may write to it, and that the disk is not full.");
         EXPECT_TRUE(host.hears("record 1"));
+        host.tell(recording_state_t(recording_state_t::on));
+        desktop.wait_for("Stop session recording");
         host.set_permission(permission_id_t::record_session, false);
-        EXPECT_TRUE(eventually([&] { return !desktop.shows("Stop session recording"); }));
+        host.tell(recording_state_t(recording_state_t::off)); // without his order
+        desktop.wait_for("The session is no longer being recorded.");
+        EXPECT_FALSE(desktop.shows("Stop session recording"));
     });
 }
 
