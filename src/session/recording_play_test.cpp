@@ -543,7 +543,12 @@ TEST_F(recording_player, sounds_where_its_user_wants_that) {
 
 TEST_F(recording_player, says_what_is_wrong_with_a_file) {
     write_file(folder / "text", "Dear diary, this is no recording");
-    const std::pair<string_t, result_t> files[] = {{folder / "none", playback_file_not_found},
+    film_writer_t(folder.path()).add(0, peer::pointer_place_t());
+    std::string film = read_file(folder / "film 0.kelvane");
+    constexpr size_t length_at = 14, length_size = 16; // which a film gets when it ends, in ms and in bytes
+    write_file(folder / "first second", film.replace(length_at, length_size, length_size, '\0'));
+    const std::pair<string_t, result_t> files[] = {{folder / "first second", playback_file_damaged},
+                                                   {folder / "none", playback_file_not_found},
                                                    {folder / "text", playback_file_invalid}};
     for (const auto& [path, result] : files) {
         play(path);

@@ -9,6 +9,7 @@
 #include "base/threads/msg_port.h"
 #include "channels/files/disk_thread.h"
 #include "channels/sound_record.h"
+#include "display/tile_coding.h"
 #include "ipc/records.h"
 #include "protocol/record_bytes.h"
 #include "tunnels/recording_reader.h"
@@ -93,6 +94,7 @@ private:
     std::optional<recording_reader_t::record_t> next_;
     uint64_t read_ms_ = 0; // when the one before it was recorded, which the screen gets
     bool is_held_ = false;
+    bool has_picture_ = false;
 };
 
 void recording_player_t::film_t::start() {
@@ -163,7 +165,9 @@ recording_player_t::film_t::step_t recording_player_t::film_t::next_step() {
             clock.set_time(*std::exchange(aim_ms, {}));
             return {step_t::arrives};
         }
-        if (reader_.is_damaged())
+        const bool shows_nothing = // the power went in its first second
+            !next_ && !has_picture_ && reader_.header().bytes == 0;
+        if (reader_.is_damaged() || shows_nothing)
             return {step_t::fails};
         if (!next_ || clock.is_paused()) {
             has_news_.wait(lock);
@@ -216,6 +220,7 @@ records_t recording_player_t::film_t::read_until(uint64_t time_ms, bool with_sou
             continue;
         const uint8_t type = next_->bytes.data()[0];
         bytes += next_->bytes.size();
+        has_picture_ |= type == peer::batch_t::packet_info.type;
         if (!next_->head.is_from_viewer && (with_sound || type != peer::sound_t::packet_info.type))
             records.push_back(next_->bytes);
         else if (next_->head.is_from_viewer && type == peer::pointer_t::packet_info.type)
