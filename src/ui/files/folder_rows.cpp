@@ -13,7 +13,9 @@ namespace app {
 namespace {
 
 std::string sort_key_of(const string_t& name) {
-    const std::unique_ptr<gchar, decltype(&g_free)> key(g_utf8_collate_key(name.c_str(), -1), g_free);
+    const std::unique_ptr<gchar, decltype(&g_free)> key( // with numbers by their value
+        g_utf8_collate_key_for_filename(name.c_str(), -1),
+        g_free);
     return key.get();
 }
 

@@ -54,6 +54,13 @@ TEST(folder_rows, show_folders_first_and_the_largest_first_when_ascending) {
     }
 }
 
+TEST(folder_rows, count_numbers_by_their_value) {
+    folder_rows_t rows;
+    rows.take({.result = io_async_operation,
+               .added = {file("film 10", 1, 1), file("film 2", 1, 1), file("film 1", 1, 1)}});
+    EXPECT_EQ(names(rows), "film 1 film 2 film 10");
+}
+
 // Files come, go, change, are renamed and listed anew. The rows are always those that were told, in order,
 // and a file that is still there keeps its key.
 TEST(folder_rows, follow_all_that_is_told) {

@@ -10,6 +10,8 @@ namespace app {
 
 namespace {
 
+constexpr file_order_t newest_first = {.column = file_order_t::time};
+
 string_t recordings_folder(const config_store_t& settings) {
     const string_t own = own_recordings_folder(settings);
     return own.is_empty() ? product_folder_path() : own;
@@ -32,14 +34,14 @@ recordings_page_t::recordings_page_t(page_frame_t& frame)
     files_.on_open({this, &recordings_page_t::play});
     add(grow(files_), row({}, centered(settings_), filler(), close_));
     chosen_ = recordings_folder(settings);
-    files_.show(chosen_);
+    files_.show(chosen_, newest_first);
 }
 
 // From here one comes to the settings, and may have chosen another folder there.
 void recordings_page_t::on_shown() {
     const string_t now = recordings_folder(frame_.application().surroundings().settings);
     if (std::exchange(chosen_, now) != now)
-        files_.show(now);
+        files_.show(now, newest_first);
     files_.grab_focus();
 }
 
