@@ -16,12 +16,13 @@ using peer::vpn_control_t;
 using vorlix::comes_true;
 using vorlix::mixed_bytes;
 
-void command(test_process_t& frontend, vpn_command_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {}) {
+void command(test_process_t& frontend, vpn_command_t::kind_t kind, ipv4_t first = {}, ipv4_t second = {},
+             ipv4_t netmask = {255, 255, 255, 252}) {
     vpn_command_t record;
     record.kind = kind;
     record.first = first.value();
     record.second = second.value();
-    record.netmask = ipv4_t(255, 255, 255, 252).value();
+    record.netmask = netmask.value();
     frontend.send(record);
 }
 
@@ -130,6 +131,8 @@ TEST(vpn, carries_all_from_one_computer_to_the_other) {
             command(frontend, vpn_command_t::start_fixed, ipv4_t(8, 8, 8, 9), ipv4_t(8, 8, 8, 10));
             EXPECT_EQ(wait_for_vpn(frontend), "offline");
             EXPECT_EQ(wait_for_vpn(frontend), "connecting failed 6 there");
+            command(frontend, vpn_command_t::start_automatic, {10, 3, 0, 0}, {}, {255, 0, 255, 0});
+            EXPECT_EQ(wait_for_vpn(frontend), "failed 6 here") << "it isn't the address that is missing";
             EXPECT_FALSE(has_interface());
         });
         EXPECT_FALSE(has_interface());

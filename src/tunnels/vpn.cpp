@@ -151,6 +151,8 @@ void vpn_t::begin() {
     if (!is_possible_)
         return line_.is_for(peer::session_channel_bit_t::vpn) ? line_.end(tramix_vpn_not_supported)
                                                               : fail(vpn_news_t::no_device);
+    if (!free_addresses().is_netmask_valid())
+        return fail(vpn_news_t::address_refused);
     tell_state(vpn_news_t::connecting);
     connect();
 }

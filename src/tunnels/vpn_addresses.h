@@ -14,6 +14,7 @@ class vpn_addresses_t {
 public:
     vpn_addresses_t(std::vector<vorlix::network_t> used, ipv4_t netmask);
 
+    bool is_netmask_valid() const { return is_netmask_valid_; }
     bool is_pair_free(ipv4_t one, ipv4_t other) const;
     // The first address, from this one on, that is free together with the next one.
     std::optional<ipv4_t> find(ipv4_t start) const;

@@ -86,7 +86,10 @@ public:
         : session_panel_t({"vpn"}, {.spacing = 10, .border = 15}, tr("kl.status.sess.remote.perm.vpn")),
           view_(view), vpn_(vpn) {
         info_.add(here_, there_, received_, sent_);
-        settings_.add(automatic_, start_address_, own_address_, other_address_, netmask_);
+        settings_.add(automatic_,
+                      row({},
+                          column({.spacing = 5}, start_address_, own_address_, other_address_, netmask_),
+                          filler()));
         buttons_.add(start_, stop_);
         add(label(tr("kl.vpn.title"), heading),
             state_,
