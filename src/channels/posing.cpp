@@ -28,6 +28,8 @@ std::string look_of(char_view_t text) {
     std::string look;
     for (size_t at = 0; at < letters.size();) {
         const char32_t c = utf8_decode(letters, at);
+        if (g_unichar_ismark(c) || (look.empty() && c == replacement_character)) // it still reads the same
+            continue;
         const size_t other = others.find(c);
         utf8_append(look, other == others.npos ? c : latin[other]);
     }
