@@ -331,6 +331,26 @@ TEST(tunnels, share_no_port_and_open_none_of_root) {
     });
 }
 
+// Else he would wait for a program over there, and nobody would tell him why it never reaches him.
+TEST(tunnels, tell_the_viewer_which_ports_the_host_cannot_open) {
+    run_in_fiber([] {
+        const two_computers_t computers;
+        auto program = std::make_unique<plain_socket_t>();
+        const uint16_t taken = program->listen(), free = free_port();
+        computers.set_rules({}, {rule(taken, 80), rule(free, 80)});
+        const auto hears = [&](const array_t<uint16_t>& ports) {
+            while (const auto told = computers.ports()) {
+                if (told->taken_there == ports)
+                    return true;
+            }
+            return false;
+        };
+        EXPECT_TRUE(hears({taken}));
+        program = nullptr;
+        EXPECT_TRUE(hears({}));
+    });
+}
+
 // --- Peers that are not like this one
 
 TEST(tunnels, serve_a_host_that_knows_one_end_only) {

@@ -31,7 +31,12 @@ struct session_notice_t {
     const char* drawing = nullptr;
     const char* title = nullptr; // both are keys of texts
     const char* text = nullptr;
-    callable_t<void()> retry = {}; // on the thread of the windows, where something can be done about it
+    struct fact_t {
+        const char* name = nullptr; // such a key, too
+        string_t value;
+    };
+    std::vector<fact_t> facts = {}; // in the text's "%s": "Local port 8080, Remote port 80"
+    callable_t<void()> retry = {};  // on the thread of the windows, where something can be done about it
 };
 
 // A session, as its features see it. It outlives them, and any thread may call it.

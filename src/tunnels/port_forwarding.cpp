@@ -83,6 +83,7 @@ private:
     // The rules
     void on_rules(const local::tunnel_rules_t& rules);
     void on_config(const peer::tunnel_config_t& record);
+    void on_taken(const peer::tunnel_taken_t& record);
     void tell_config(peer::tunnel_config_t::kind_t kind);
     void ask();
     void answer();
@@ -122,11 +123,13 @@ private:
     uint32_t half_ = 0; // the upper one, of the numbers of connections that begin here
     uint32_t last_connection_ = 0;
     std::vector<listener_t> listeners_;
+    array_t<uint16_t> taken_there_; // the host's, as it has told
     std::unordered_map<uint64_t, tunnel_connection_t> connections_;
     std::unordered_map<const fiber::sender_t*, uint64_t> sockets_;
     std::deque<uint64_t> waiting_; // for the line, in their order
     size_t unwritten_ = 0;
-    bool owes_ports_ = false; // to the window: one may soon be free
+    bool owes_ports_ = false;   // to the viewer: one may soon be free
+    bool has_taken_ = false;    // the host has told of some
     uint32_t unread_answers_ = 0;
     const std::shared_ptr<bool> attempts_ = std::make_shared<bool>(); // which each of them holds
     fiber::timer_t second_;
@@ -150,8 +153,10 @@ std::vector<service_route_t> port_forwarding_t::routes() {
                                                   [&](auto& connection) { connection.on_close(); });
                                          }),
     };
-    if (is_viewer())
+    if (is_viewer()) {
         routes.push_back(from_local(this, &port_forwarding_t::on_rules));
+        routes.push_back(from_peer(this, &port_forwarding_t::on_taken));
+    }
     return routes;
 }
 
@@ -207,6 +212,18 @@ void port_forwarding_t::on_config(const peer::tunnel_config_t& record) {
     answer();
 }
 
+// Only those count that this side has asked for.
+void port_forwarding_t::on_taken(const peer::tunnel_taken_t& record) {
+    if (state_ != state_t::running)
+        return;
+    taken_there_ = {};
+    for (const tunnel_config_t::entry_t& entry : config_.backward) {
+        if (record.ports.contains(entry.port))
+            taken_there_.push(entry.port);
+    }
+    tell_ports();
+}
+
 void port_forwarding_t::answer() {
     if (is_viewer() || !has_request_ || !may_start_ || !line_.has_room(tunnel_channel))
         return;
@@ -253,6 +270,7 @@ void port_forwarding_t::stop() {
 
 // Programs see their connections break, not end.
 void port_forwarding_t::close_all() {
+    taken_there_ = {};
     listeners_.clear();
     sockets_.clear();
     waiting_.clear();
@@ -281,15 +299,20 @@ bool port_forwarding_t::is_shared(const listener_t& listener) const {
 }
 
 void port_forwarding_t::tell_ports() {
-    if (!is_viewer())
-        return;
     local::tunnel_ports_t ports;
     ports.is_running = state_ == state_t::running;
     for (const listener_t& listener : listeners_) {
         auto& list = listener.socket ? ports.listening : is_shared(listener) ? ports.shared : ports.taken;
         list.push(listener.port);
     }
-    line_.tell_local(ports);
+    if (is_viewer()) {
+        ports.taken_there = taken_there_;
+        return line_.tell_local(ports);
+    }
+    peer::tunnel_taken_t record;
+    record.ports = ports.taken;
+    if (std::exchange(has_taken_, !ports.taken.is_empty()) || has_taken_)
+        line_.tell_peer(record);
 }
 
 void port_forwarding_t::on_second() {

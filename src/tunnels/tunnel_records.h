@@ -11,6 +11,7 @@
 //   51 connect            >                                from either side
 //   52 data, 52 ...       <>    55 for what has been taken
 //   52 without bytes      <>    one direction is over
+//                         <     57 the ports that the host can't open, whenever they have changed
 //
 // All but 55 go through the one channel, so that none overtakes another.
 namespace peer {
@@ -53,6 +54,13 @@ struct tunnel_config_t : tunnel_record_t<tunnel_config_t, 54, 6> {
     void fields(record_io_t& io) override { io.u8(kind).record(config); }
 };
 
+// Behind the acknowledgement, unless there are none. Some hosts never tell, and some viewers don't listen.
+struct tunnel_taken_t : tunnel_record_t<tunnel_taken_t, 57, 6> {
+    array_t<uint16_t> ports;
+
+    void fields(record_io_t& io) override { io.list(ports); }
+};
+
 // So many more bytes may come for the connection. For number 0: this side counts, and each connection begins
 // with so many. Then a connection's ends are told one by one.
 struct tunnel_credit_t : tunnel_record_t<tunnel_credit_t, 55, 2> {
@@ -76,12 +84,15 @@ struct tunnel_rules_t : packet_class_t<tunnel_rules_t, 66, 0> {
 
 // And back, whenever that has changed.
 struct tunnel_ports_t : packet_class_t<tunnel_ports_t, 66, 0> {
-    bool is_running = false;     // both sides have the rules
-    array_t<uint16_t> listening; // of this computer
-    array_t<uint16_t> taken;     // by another program, or not for this user
-    array_t<uint16_t> shared;    // by another session, which leads them to the same place
+    bool is_running = false;       // both sides have the rules
+    array_t<uint16_t> listening;   // of this computer
+    array_t<uint16_t> taken;       // by another program, or not for this user
+    array_t<uint16_t> shared;      // by another session, which leads them to the same place
+    array_t<uint16_t> taken_there; // as `taken`, of the other computer
 
-    void fields(record_io_t& io) override { io.boolean(is_running).list(listening).list(taken).list(shared); }
+    void fields(record_io_t& io) override {
+        io.boolean(is_running).list(listening).list(taken).list(shared).list(taken_there);
+    }
 };
 
 } // namespace local

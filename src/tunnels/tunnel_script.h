@@ -13,6 +13,7 @@ struct tunnel_script_t {
 
     static tunnel_script_t load(const config_store_t& store, const tunnel_peer_t& peer);
     void save(config_store_t& store, const tunnel_peer_t& peer) const;
+    friend bool operator==(const tunnel_script_t&, const tunnel_script_t&) = default;
 };
 
 // A script that runs, as this process's own user. It ends with this object, and so does all that it has

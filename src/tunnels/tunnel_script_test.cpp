@@ -191,16 +191,22 @@ TEST_F(tunnel_script, begins_when_the_ports_listen_and_ends_with_the_tunnels) {
     session.pool.broadcast([] {}, [&] { settled.post(); });
     settled.wait();
     EXPECT_TRUE(second.is_alive());
+
+    // He saves another one, and the rules stay.
+    script("echo $$ >number; exec sleep 2000").save(session.settings, {123456789, ""});
+    EXPECT_TRUE(eventually([&] { return !second.is_alive() && number() != second.pid && number() != 0; }));
+    const process_handle_t third{.pid = number()};
     session.strand().send([&] { session.end(tunnels, tramix_user_close); });
-    EXPECT_TRUE(eventually([&] { return !second.is_alive(); }));
+    EXPECT_TRUE(eventually([&] { return !third.is_alive(); }));
 }
 
 TEST(viewer_tunnels, tell_of_each_port_that_is_taken) {
     test_feature_session_t session(session_side_t::viewer);
     viewer_tunnels_t tunnels(session);
-    const auto tell = [&](const array_t<uint16_t>& taken) {
+    const auto tell = [&](const array_t<uint16_t>& taken, const array_t<uint16_t>& there = {}) {
         const auto ports = make_ref<local::tunnel_ports_t>();
         ports->taken = taken;
+        ports->taken_there = there;
         for (const record_handler_t& handler : static_cast<session_feature_t&>(tunnels).service_handlers())
             handler.call(ports);
         return session.notices.load();
@@ -208,6 +214,7 @@ TEST(viewer_tunnels, tell_of_each_port_that_is_taken) {
     EXPECT_EQ(tell({5432, 8080}), 1u);
     EXPECT_EQ(tell({5432}), 1u) << "the other one works now";
     EXPECT_EQ(tell({5432, 8443}), 2u);
+    EXPECT_EQ(tell({5432, 8443}, {8443}), 3u) << "the other computer's";
 }
 
 TEST(viewer_vpn, begins_anew_with_each_call) {

@@ -29,10 +29,12 @@ bool viewer_tunnels_t::can() const {
     return session_.permission_state(permission_id_t::tcp_tunnel).is_active();
 }
 
-std::vector<uint16_t> viewer_tunnels_t::taken_ports() const {
+taken_ports_t viewer_tunnels_t::taken_ports() const {
     const std::lock_guard guard(mutex_);
-    return ports_ ? std::vector<uint16_t>(ports_->taken.begin(), ports_->taken.end())
-                  : std::vector<uint16_t>();
+    if (!ports_)
+        return {};
+    return {.here = {ports_->taken.begin(), ports_->taken.end()},
+            .there = {ports_->taken_there.begin(), ports_->taken_there.end()}};
 }
 
 bool viewer_tunnels_t::take_question() {
@@ -63,7 +65,9 @@ void viewer_tunnels_t::send_rules() {
     local::tunnel_rules_t rules;
     rules.config = tunnel_config_t(forward, backward);
     session_.tell_service(rules);
-    has_rules_ = !rules.config.is_empty();
+    if (rules.config == rules_) // else the tunnels begin anew, and the script with them
+        renew_script();
+    rules_ = rules.config;
     {
         const std::lock_guard guard(mutex_);
         const bool is_first = !std::exchange(has_asked_, true);
@@ -79,21 +83,28 @@ std::vector<record_handler_t> viewer_tunnels_t::service_handlers() {
 }
 
 void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
-    bool is_new = false;
+    std::vector<session_notice_t::fact_t> news;
     {
         const std::lock_guard guard(mutex_);
-        is_new = std::ranges::any_of(
-            ports->taken, [this](uint16_t port) { return !ports_ || !ports_->taken.contains(port); });
+        const auto note = [&](array_t<uint16_t> local::tunnel_ports_t::*list, const char* name) {
+            for (const uint16_t port : *ports.*list) {
+                if (!ports_ || !(*ports_.*list).contains(port))
+                    news.push_back({name, string_format("%u", port)});
+            }
+        };
+        note(&local::tunnel_ports_t::taken, "kl.tcp_tunnel.local_port");
+        note(&local::tunnel_ports_t::taken_there, "kl.tcp_tunnel.remote_port");
         ports_ = ports;
     }
     // What would answer at a port that is taken is another program. Beside one that is shared, the other
     // session has its script.
     const bool has_ports = ports->taken.is_empty() && ports->shared.is_empty();
-    run_script(ports->is_running && has_rules_ && (script_ || has_ports));
-    if (is_new)
+    run_script(ports->is_running && !rules_.is_empty() && (script_ || has_ports));
+    if (!news.empty())
         session_.show_notice({.drawing = "tunnel",
                               .title = "kl.tcp_tunnel.taken.title",
-                              .text = "kl.tcp_tunnel.taken.message"});
+                              .text = "kl.tcp_tunnel.taken.message",
+                              .facts = std::move(news)});
     session_.update_windows();
 }
 
@@ -105,9 +116,29 @@ void viewer_tunnels_t::run_script(bool on) {
     if (!on)
         return process.pool.workers().post([ended = std::exchange(script_, nullptr)] {});
     script_ = std::make_shared<running_script_t>();
-    const tunnel_script_t script = tunnel_script_t::load(process.settings, peer());
-    if (script.is_enabled && process.settings.is_on("kl.features.tcp_tun_script"))
-        process.pool.workers().post([started = script_, script] { started->start(script); });
+    started_ = script();
+    if (started_.is_enabled)
+        process.pool.workers().post([started = script_, script = started_] { started->start(script); });
+}
+
+// He has saved another one.
+void viewer_tunnels_t::renew_script() {
+    if (!script_ || script() == started_)
+        return;
+    started_ = script();
+    auto next = std::make_shared<running_script_t>();
+    session_.process().pool.workers().post(
+        [ended = std::exchange(script_, next), next, script = started_]() mutable {
+            ended = nullptr; // first: both may use the same things
+            if (script.is_enabled)
+                next->start(script);
+        });
+}
+
+tunnel_script_t viewer_tunnels_t::script() const {
+    const config_store_t& settings = session_.process().settings;
+    return settings.is_on("kl.features.tcp_tun_script") ? tunnel_script_t::load(settings, peer())
+                                                        : tunnel_script_t();
 }
 
 // --- VPN

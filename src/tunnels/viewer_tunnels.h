@@ -11,6 +11,11 @@
 
 namespace app {
 
+// The ports of his rules that can't be opened at the moment, by this computer and the other one.
+struct taken_ports_t {
+    std::vector<uint16_t> here = {}, there = {};
+};
+
 // For the viewer's window: as soon as he has the right, and whenever he changes them, his rules for the other
 // computer go to the service, which does all else. Beside them runs his script, which has that user's rights.
 class viewer_tunnels_t final : public session_feature_t {
@@ -21,7 +26,7 @@ public:
     // On any thread.
     tunnel_peer_t peer() const;
     bool can() const; // the host allows it
-    std::vector<uint16_t> taken_ports() const;
+    taken_ports_t taken_ports() const;
     // Once for each session whose rules miss something, or contradict each other.
     bool take_question();
 
@@ -32,11 +37,14 @@ private:
     void on_ports(const ref_ptr<local::tunnel_ports_t>& ports);
     void send_rules();
     void run_script(bool on);
+    void renew_script();
+    tunnel_script_t script() const; // as it is stored
 
     feature_session_t& session_;
     bool is_active_ = false;
-    bool has_rules_ = false; // at the service
+    tunnel_config_t rules_; // as sent last
     std::shared_ptr<running_script_t> script_;
+    tunnel_script_t started_;  // as that runs
     mutable std::mutex mutex_; // guards the next three
     ref_ptr<local::tunnel_ports_t> ports_;
     bool has_question_ = false;

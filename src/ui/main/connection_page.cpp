@@ -279,6 +279,9 @@ void connection_page_t::show_notice(const session_notice_t& notice) {
         return;
     }
     const bool waits = notice.kind == session_notice_t::waits;
+    string_t facts;
+    for (const auto& [name, value] : notice.facts)
+        facts.append_separated(tr(name) + " " + value, ", ");
     show({.drawing = notice.drawing,
           .color = waits ? warning_amber : alert_red,
           .title = notice.title,
@@ -286,7 +289,7 @@ void connection_page_t::show_notice(const session_notice_t& notice) {
           .buttons = waits                                    ? cancel
                      : notice.kind == session_notice_t::stuck ? ok
                                                               : close},
-         {},
+         facts.is_empty() ? string_t() : string_format(runtime_format(tr(notice.text)), facts),
          notice.retry);
 }
 

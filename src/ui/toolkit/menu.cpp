@@ -50,6 +50,8 @@ public:
     explicit shown_item_t(const menu_item_t& item) : widget_t(make_item(item)), item_(item) {
         if (item.is_enabled)
             set_enabled(item.is_enabled());
+        if (item.why_not && !is_enabled())
+            set_tooltip(item.why_not());
         signals_t(this, gtk()).connect<&shown_item_t::on_activate>("activate");
         if (item.key) {
             signals_t(this, gtk())

@@ -23,6 +23,7 @@ struct menu_item_t {
     callable_t<void(bool is_down)> key = {};
     callable_t<bool()> is_enabled = {}; // always, without it
     callable_t<bool()> is_visible = {};
+    callable_t<string_t()> why_not = {}; // a tooltip while it isn't enabled
 };
 
 // A menu from a table. The questions in the table are asked each time it opens, and whether an item is there

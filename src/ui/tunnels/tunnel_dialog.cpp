@@ -104,14 +104,17 @@ private:
     }
 
     void add_rule() {
-        rules.set(new_scope(), rules.rules(new_scope()).size(), {});
-        build_anew();
+        const size_t index = rules.rules(new_scope()).size();
+        rules.set(new_scope(), index, {});
+        build();
+        for (const auto& line : lines_) {
+            if (line->scope == new_scope() && line->index == index)
+                (is_forward_ ? line->port : line->host).grab_focus();
+        }
+        changed_();
     }
     void remove_rule(scope_t scope, size_t index) { // and with it the button that was clicked
         rules.remove(scope, index);
-        build_anew();
-    }
-    void build_anew() {
         build();
         add_.grab_focus(); // a field that had it has gone, and Escape with it
         changed_();
@@ -152,8 +155,7 @@ private:
         for (const auto& line : lines_) {
             const tunnel_rule_t& rule = rules.rules(line->scope)[line->index];
             const auto port = tunnel_port_parse(rule.local_port);
-            const bool is_taken =
-                is_forward_ && port && std::ranges::find(taken_ports_, *port) != taken_ports_.end();
+            const bool is_taken = port && std::ranges::find(taken_ports_, *port) != taken_ports_.end();
             const color_t color = rule.is_in_conflict ? alert_red : is_taken ? warning_amber : color_t{};
             const color_t frame = color == color_t{} ? frame_grey : color;
             for (entry_t* const entry : {&line->port, &line->host, &line->other_port})
@@ -209,15 +211,17 @@ private:
 class tunnel_dialog_t final : public dialog_t {
 public:
     tunnel_dialog_t(config_store_t& settings, const tunnel_peer_t& peer, tunnel_dialog_mode_t mode,
-                    const std::vector<uint16_t>& taken_ports)
+                    const taken_ports_t& taken_ports)
         : dialog_t({.drawing = {"tunnel", 48, strong_blue},
                     .title = tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.resolve"
                                                                       : "kl.tcp_tunnel.setup"),
                     .width = 560,
                     .is_form = true}),
           settings_(settings), peer_(peer), mode_(mode),
-          forward_(settings, tunnel_direction_t::forward, peer, taken_ports, {this, &tunnel_dialog_t::check}),
-          backward_(settings, tunnel_direction_t::backward, peer, {}, {this, &tunnel_dialog_t::check}),
+          forward_(settings, tunnel_direction_t::forward, peer, taken_ports.here,
+                   {this, &tunnel_dialog_t::check}),
+          backward_(settings, tunnel_direction_t::backward, peer, taken_ports.there,
+                    {this, &tunnel_dialog_t::check}),
           cancel_(
               tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.proceed" : "kl.tcp_tunnel.cancel"),
               {this, &dialog_t::close}, {.size = button_size}) {
@@ -266,7 +270,7 @@ private:
 } // namespace
 
 std::unique_ptr<dialog_t> tunnel_dialog(config_store_t& settings, const tunnel_peer_t& peer,
-                                        tunnel_dialog_mode_t mode, std::vector<uint16_t> taken_ports) {
+                                        tunnel_dialog_mode_t mode, const taken_ports_t& taken_ports) {
     return std::make_unique<tunnel_dialog_t>(settings, peer, mode, taken_ports);
 }
 

@@ -65,8 +65,12 @@ TEST_F(tunnel_windows, keep_rules_for_the_other_computer) {
 
         local::tunnel_ports_t ports;
         ports.taken.push(8080);
+        ports.taken_there.push(5432);
         next.tell(ports);
         desktop.wait_for("Port Not Available");
+        desktop.wait_for("These ports of your tunnels are not available: Local port 8080, Remote port 5432. "
+                         "Another program uses them, or they may not be opened there. The other tunnels "
+                         "work.");
         desktop.click("OK");
     });
 }
@@ -75,8 +79,7 @@ TEST_F(tunnel_windows, are_filled_in_by_keys) {
     use_windows([&](test_desktop_t& desktop) {
         call_and_open_dialog(desktop);
         desktop.click("Add tunnel");
-        desktop.press("shift+Tab"); // to the last field of the new one
-        desktop.type("443");
+        desktop.type("443"); // into the new one
         desktop.wait_for("443");
         desktop.click("Add tunnel");
         desktop.press("Escape");

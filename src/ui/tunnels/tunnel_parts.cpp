@@ -20,16 +20,23 @@ std::vector<menu_item_t> tunnel_item(session_view_t& view) {
     config_store_t& settings = view.application().surroundings().settings;
     if (!tunnels)
         return {};
-    return {question_item(view,
-                          "kl.menu.action.tcp_tunnel",
-                          "tunnel",
-                          [tunnels, &settings] {
-                              return tunnel_dialog(settings,
-                                                   tunnels->peer(),
-                                                   tunnel_dialog_mode_t::set_up,
-                                                   tunnels->taken_ports());
-                          },
-                          {tunnels, &viewer_tunnels_t::can})};
+    menu_item_t item = question_item(view,
+                                     "kl.menu.action.tcp_tunnel",
+                                     "tunnel",
+                                     [tunnels, &settings] {
+                                         return tunnel_dialog(settings,
+                                                              tunnels->peer(),
+                                                              tunnel_dialog_mode_t::set_up,
+                                                              tunnels->taken_ports());
+                                     },
+                                     {tunnels, &viewer_tunnels_t::can});
+    item.why_not = [&view, tunnels] {
+        const bool is_refused = view.session().is_live() && !tunnels->can();
+        return is_refused ? string_format(runtime_format(tr("kl.status.sess.remote.perm.is_not_allowed")),
+                                          tr("kl.status.sess.remote.perm.tcp"))
+                          : string_t();
+    };
+    return {item};
 }
 
 std::unique_ptr<session_piece_t> tunnel_question(session_view_t& view) {
