@@ -62,10 +62,10 @@ TEST_F(file_manager, is_used_by_pointer_and_keys) {
         desktop.click(is_upload ? "Upload" : "Download");
     };
     transfer("here", true);
-    desktop.wait_for("3 Folders, 2 Files, 292.97 KiB, Finished (Upload)");
+    desktop.wait_for("here (3 Folders, 2 Files), 292.97 KiB, Finished (Upload)");
     EXPECT_EQ(both.difference("here"), "");
     transfer("there", false);
-    desktop.wait_for("3 Folders, 2 Files, 292.97 KiB, Finished (Download)");
+    desktop.wait_for("there (3 Folders, 2 Files), 292.97 KiB, Finished (Download)");
     EXPECT_EQ(both.difference("there"), "");
 
     // While he looks, the other computer's process ends, and another one takes its place.

@@ -61,5 +61,48 @@ TEST_F(file_windows, page) {
     });
 }
 
+// As a user finds them who comes back to his desk.
+TEST_F(file_windows, copies) {
+    write("here/film.mkv", "");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = begin(desktop);
+        row(desktop, "film.mkv");
+        using state_t = peer::transfer_t::state_t;
+        const struct {
+            state_t state;
+            io_result_t error = io_ok;
+            uint32_t failed = 0;
+            uint64_t size = 700 << 20;
+        } cases[] = {{.state = state_t::running, .size = 1020 << 20},
+                     {.state = state_t::done},
+                     {.state = state_t::failed, .failed = 2},
+                     {.state = state_t::failed, .error = io_disk_full},
+                     {.state = state_t::failed, .error = io_connection_lost},
+                     {.state = state_t::cancelled}};
+        peer::file_notice_t notice(peer::file_notice_t::op_t::transfer);
+        peer::transfer_t& transfer = notice.transfer;
+        transfer.kind = peer::transfer_t::kind_t::receive;
+        transfer.elapsed_ms = 40'000;
+        transfer.done_bytes = 480 << 20;
+        transfer.first.emplace().path = "film.mkv";
+        for (const auto& [state, error, failed, size] : cases) {
+            transfer.state = state;
+            transfer.error = error;
+            transfer.failed_items = failed;
+            transfer.total_bytes = size;
+            transfer.files = 1 + failed;
+            host.say(notice);
+            ++transfer.id;
+        }
+        transfer.first->path = "photos"; // what is refused at once has no more than a name
+        transfer.state = state_t::failed;
+        transfer.error = io_file_busy;
+        transfer.files = transfer.total_bytes = transfer.done_bytes = 0;
+        host.say(notice);
+        desktop.wait_for("photos, Not possible right now. Try again in a moment.");
+        take_picture("copies");
+    });
+}
+
 } // namespace
 } // namespace app

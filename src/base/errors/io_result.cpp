@@ -8,10 +8,11 @@ namespace {
 
 constexpr const char* unknown_key = "kl.file_manager.error.unknown";
 
-constexpr struct {
+struct result_text_t {
     const char* name;
     const char* key;
-} results[] = {
+};
+constexpr result_text_t results[] = {
     {"io_ok", "kl.file_manager.error.ok"},
     {"io_invalid_handle", "kl.file_manager.error.invalid_handle"},
     {"io_no_such_directory", "kl.file_manager.error.no_such_directory"},
@@ -29,17 +30,28 @@ constexpr struct {
     {"io_internal_error", unknown_key},
     {"io_filename_too_long", "kl.file_manager.error.filename_too_long"},
 };
+constexpr result_text_t own_results[] = {
+    // from io_disk_full
+    {"io_disk_full", "kl.file_manager.error.disk_full"},
+    {"io_connection_lost", "kl.file_manager.error.connection_lost"},
+};
+
+const result_text_t* find_text(uint32_t code) { // null where it is none of them
+    if (code < std::size(results))
+        return &results[code];
+    return code - io_disk_full < std::size(own_results) ? &own_results[code - io_disk_full] : nullptr;
+}
 
 } // namespace
 
 const char* io_result_name(uint32_t code) {
-    return code < std::size(results) ? results[code].name : code == io_disk_full ? "io_disk_full" : "unknown";
+    const result_text_t* const found = find_text(code);
+    return found ? found->name : "unknown";
 }
 
 const char* io_result_key(uint32_t code) {
-    return code < std::size(results) ? results[code].key
-           : code == io_disk_full    ? "kl.file_manager.error.disk_full"
-                                     : unknown_key;
+    const result_text_t* const found = find_text(code);
+    return found ? found->key : unknown_key;
 }
 
 io_result_t errno_to_io_result(int error) {

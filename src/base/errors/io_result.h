@@ -24,7 +24,8 @@ enum [[nodiscard]] io_result_t : uint32_t{
     io_dir_not_empty,
     io_internal_error,
     io_filename_too_long,
-    io_disk_full = 100, // for others that don't know it, an unknown error
+    io_disk_full = 100, // for others that don't know it, an unknown error; as the next one
+    io_connection_lost,
 };
 using fs_error_t = io_result_t;
 

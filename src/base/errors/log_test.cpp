@@ -224,6 +224,7 @@ TEST(io_result, comes_from_system_errors) {
     for (const auto& [error, result] : cases)
         EXPECT_EQ(errno_to_io_result(error), result) << error;
     EXPECT_STREQ(io_result_name(15), "io_filename_too_long");
+    EXPECT_STREQ(io_result_name(io_connection_lost), "io_connection_lost");
     EXPECT_STREQ(io_result_name(16), "unknown");
     EXPECT_STREQ(io_result_key(12), "kl.file_manager.error.unknown");
 }

@@ -111,9 +111,13 @@ void files_t::copy(const file_system_t& from, const array_t<string_t>& names) {
         const kind_t kind = is_upload ? kind_t::send : kind_t::receive;
         const bool is_moving = is_opening || is_elsewhere(line_, *there_);
         if (!line_ || is_moving || (is_upload && !lets_upload_))
-            return refuse(kind, is_moving ? io_file_busy : line_ ? io_not_implemented : io_unknown_error);
+            return refuse(kind,
+                          names,
+                          is_moving ? io_file_busy
+                          : line_   ? io_not_implemented
+                                    : io_connection_lost);
         if (!is_upload && fetching_.size() >= most_jobs) // for one more, the host would drop the first
-            return refuse(kind, io_file_busy);
+            return refuse(kind, names, io_file_busy);
         if (!is_upload)
             return fetch(next_request_++, here, names);
         if (uploads_.size() == most_uploads)
@@ -132,7 +136,7 @@ void files_t::remove(const file_system_t& in, const array_t<string_t>& names) {
             return remove_here(here, names);
         const bool is_moving = is_opening || is_elsewhere(line_, *there_);
         if (!line_ || is_moving)
-            return refuse(kind_t::remove, is_moving ? io_file_busy : io_unknown_error);
+            return refuse(kind_t::remove, names, is_moving ? io_file_busy : io_connection_lost);
         file_request_t request(op_t::remove, next_request_++);
         request.names = names;
         line_->send(std::move(request));
@@ -189,7 +193,9 @@ void files_t::set_active(bool on) {
         server_.emplace(
             session_.strand(), line_, source_, [this](const file_request_t& request, const folder_t& folder) {
                 if (jobs_.size() >= most_jobs)
-                    refuse(request.op == op_t::copy ? kind_t::receive : kind_t::remove, io_file_busy);
+                    refuse(request.op == op_t::copy ? kind_t::receive : kind_t::remove,
+                           request.names,
+                           io_file_busy);
                 else if (request.op == op_t::copy)
                     fetch(request.request, folder, request.names);
                 else
@@ -199,21 +205,26 @@ void files_t::set_active(bool on) {
     }
     if (!line_)
         return;
-    // The disks may take their time: it is over now.
+    const bool is_allowed = session_.permission_state(permission_id_t::file_manager).is_allowed();
+    const file_line_ptr_t line = std::exchange(line_, nullptr); // the other end sees that itself
+    end_all(is_allowed ? io_connection_lost : io_access_denied);
+    line->close();
+    server_.reset();
+    source_.set_line(nullptr);
+    if (is_viewer_)
+        there_->set_line(nullptr);
+}
+
+// The disks may take their time: it is over now.
+void files_t::end_all(io_result_t why) {
     for (const auto& [id, job] : std::exchange(jobs_, {}))
         job->stop();
     fetching_.clear();
     uploads_.clear();
     for (const auto& [id, transfer] : std::map(transfers_)) {
-        if (!transfer.is_over())
-            end_transfer(transfer, state_t::failed, io_unknown_error);
+        if (!transfer.is_over()) // a host's user can't try again
+            end_transfer(transfer, state_t::failed, is_viewer_ ? why : io_unknown_error);
     }
-    line_->close();
-    line_ = nullptr;
-    server_.reset();
-    source_.set_line(nullptr);
-    if (is_viewer_)
-        there_->set_line(nullptr);
 }
 
 void files_t::on_line_changed() {
@@ -221,8 +232,10 @@ void files_t::on_line_changed() {
 }
 
 void files_t::on_stage(stage_t stage, result_t /*reason*/) {
-    if (stage == stage_t::ended && is_viewer_)
-        there_->end_session();
+    if (stage != stage_t::ended || !is_viewer_)
+        return;
+    end_all(io_connection_lost);
+    there_->end_session();
 }
 
 std::vector<record_handler_t> files_t::peer_handlers() {
@@ -319,7 +332,7 @@ void files_t::fetch(uint32_t request, const folder_t& to, const array_t<string_t
         fetch_job_t::order_t{.line = line_, .request = request, .to = to, .names = sorted(names)},
         reporter());
     if (!job->has_memory(names))
-        return refuse(kind_t::receive, io_file_busy);
+        return refuse(kind_t::receive, names, io_file_busy);
     fetching_[request] = job;
     // Now, and not once the disk here has answered: the other computer may be in another folder by then.
     file_request_t walk(op_t::walk, request);
@@ -332,16 +345,20 @@ void files_t::remove_here(const folder_t& in, const array_t<string_t>& names) {
     const uint32_t id = next_job_++;
     const auto job = std::make_shared<delete_job_t>(id, in, names, reporter());
     if (!job->has_memory(names))
-        return refuse(kind_t::remove, io_file_busy);
+        return refuse(kind_t::remove, names, io_file_busy);
     start(id, kind_t::remove, job);
 }
 
-void files_t::refuse(kind_t kind, io_result_t why) {
+void files_t::refuse(kind_t kind, const array_t<string_t>& names, io_result_t why) {
     transfer_t refused;
     refused.id = next_job_++;
     refused.kind = kind;
     refused.state = state_t::failed;
     refused.error = why;
+    if (!names.is_empty())
+        refused.first.emplace().path = names.first(); // nothing more is known of them
+    if (names.count() > 1)
+        refused.last.emplace().path = names.last();
     change(refused);
 }
 

@@ -54,10 +54,11 @@ private:
     void serve_upload(const peer::file_request_t& request);
     void fetch(uint32_t request, const folder_t& to, const array_t<string_t>& names);
     void remove_here(const folder_t& in, const array_t<string_t>& names);
-    void refuse(transfer_t::kind_t kind, io_result_t why);
+    void refuse(transfer_t::kind_t kind, const array_t<string_t>& names, io_result_t why);
     file_job_t::on_change_t reporter();
     void start(uint32_t id, transfer_t::kind_t kind, std::shared_ptr<file_job_t> job);
     void on_job(const transfer_t& transfer);
+    void end_all(io_result_t why);
     void end_transfer(transfer_t transfer, transfer_t::state_t state, io_result_t error);
     void change(const transfer_t& transfer);
     void show_news(); // on the windows' thread

@@ -16,7 +16,7 @@ namespace {
 using peer::transfer_t;
 
 constexpr int32_t picture_size = 64;
-constexpr int32_t list_width = 250;
+constexpr int32_t list_width = 280;
 constexpr color_t name_green = rgb(0x22, 0xAA, 0x22);
 
 // One of the two computers: who that is, what can be done there, and its files.
@@ -76,7 +76,8 @@ public:
             panel_.show(panel_.folder(), panel_.order());
     }
     void show_person(const local::person_t& person) {
-        name_.set_text(string_format("%s (%s)", person.name, person.address));
+        const string_t address = person.address.is_empty() ? string_t("-") : person.address;
+        name_.set_text(string_format("%s (%s)", person.name, address));
         if (shown_ && *shown_ == person.picture)
             return;
         shown_ = person.picture;

@@ -19,7 +19,7 @@ TEST_F(file_page, copies_both_ways_and_deletes) {
         EXPECT_EQ(read("there/up.txt"), "up");
         desktop.click(row(desktop, "folder", false));
         desktop.click("Download");
-        desktop.wait_for("1 Folder, 1 File, 4 B, Finished (Download)");
+        desktop.wait_for("folder (1 Folder, 1 File), 4 B, Finished (Download)");
         EXPECT_EQ(read("here/folder/down.txt"), "down");
         row(desktop, "folder"); // it shows, too
 
@@ -27,13 +27,13 @@ TEST_F(file_page, copies_both_ways_and_deletes) {
         desktop.press("Delete");
         desktop.wait_for("Confirm Delete");
         desktop.press("Return"); // "Cancel" has the focus
-        desktop.wait_for("1 Folder, 1 File, 0 / 2 (0.0%), Canceled (Delete)");
+        desktop.wait_for("folder (1 Folder, 1 File), 0 / 2 (0.0%), Canceled (Delete)");
         EXPECT_EQ(read("there/folder/down.txt"), "down");
         desktop.click(row(desktop, "folder", false));
         desktop.press("Delete");
         desktop.click("Do this for all selected files.");
         desktop.click("Delete");
-        desktop.wait_for("1 Folder, 1 File, 2 / 2 (100.0%), Finished (Delete)");
+        desktop.wait_for("folder (1 Folder, 1 File), 2 / 2 (100.0%), Finished (Delete)");
         EXPECT_FALSE(std::filesystem::exists(path("there/folder")));
     });
 }
@@ -70,7 +70,7 @@ TEST_F(file_page, asks_one_question_after_the_other) {
         EXPECT_TRUE(names("into this one?\nName: " + path("there/folder")));
         desktop.click("Yes");
         desktop.click("Copy and replace");
-        desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
+        desktop.wait_for("folder (1 Folder, 1 File), 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/folder/c.txt"), "here/");
     });
 }
@@ -109,14 +109,14 @@ TEST_F(file_page, is_used_by_keyboard_alone) {
         desktop.press("o"); // the list has the keys since it opened
         choose("Rename", 2);
         answer("No", 1);
-        desktop.wait_for("1 Folder, 1 File, 5 B, Finished (Upload)");
+        desktop.wait_for("other (1 Folder, 1 File), 5 B, Finished (Upload)");
         EXPECT_EQ(read("there/other/c.txt"), "there/");
         desktop.press("Home");
         desktop.press("f");
         choose("Rename", 2);
         answer("Yes", 2);
         answer("Copy and replace", 3);
-        desktop.wait_for("1 Folder, 1 File, 10 B, Finished (Upload)");
+        desktop.wait_for("folder (1 Folder, 1 File), 10 B, Finished (Upload)");
         EXPECT_EQ(read("there/folder/a.txt"), "here/here/");
         make_folder("made");
         row(desktop, "made");
@@ -237,7 +237,7 @@ TEST_F(file_page, goes_on_after_retry) {
         host.let_in(peer::own_version_record(), {permission_id_t::file_manager}, 1, 10);
         row(desktop, "a.txt", false);
         row(desktop, "a.txt");
-        desktop.wait_for("a.txt, 0 B / 5 B (0.0%), Failed (Upload): 0");
+        desktop.wait_for("a.txt, 0 B / 5 B (0.0%), Connection lost. Try again to continue.");
         write("there/sub/new.txt", "new");
         desktop.click(row(desktop, "new.txt", false));
         desktop.click("Download");

@@ -19,6 +19,7 @@ constexpr int32_t bar_height = 7;
 constexpr rect_t icon_place = {{0, 13}, {56, 56}};
 constexpr int32_t icon_size = 48, badge_size = 16, stack_shift = 4;
 constexpr int32_t text_left = 61, line_height = 18;
+constexpr const char* small_letters = "8"; // for sizes such as "123.45 MiB / 678.90 MiB (18.2%)"
 constexpr int32_t cross_size = 16, cross_room = 26;
 constexpr int32_t rule_top = 74, rule_height = 2;
 
@@ -31,8 +32,9 @@ constexpr color_t rule_color = rgb(0xA0, 0xA0, 0xA0);
 string_t title_of(const transfer_t& transfer) {
     if (transfer.kind == kind_t::clipboard)
         return tr("kl.accept.file_from_clipboard");
-    if (transfer.files + transfer.folders == 1 && transfer.first)
-        return shown_file_name(transfer.first->path);
+    const string_t name = transfer.first ? shown_file_name(transfer.first->path) : string_t();
+    if (transfer.first && transfer.files + transfer.folders <= 1)
+        return transfer.last ? name + ", ..." : name;
     string_t title;
     const auto add = [&](uint32_t count, const char* one, const char* several) {
         if (count)
@@ -41,7 +43,9 @@ string_t title_of(const transfer_t& transfer) {
     };
     add(transfer.folders, "kl.file_op_info.title.folder", "kl.file_op_info.title.folders");
     add(transfer.files, "kl.file_op_info.title.file", "kl.file_op_info.title.files");
-    return title;
+    const bool is_one_folder =
+        transfer.first && transfer.last && transfer.last->path.starts_with(transfer.first->path + "/");
+    return is_one_folder ? string_format("%s (%s)", name, title) : title;
 }
 
 string_t tooltip_of(const transfer_t& transfer) {
@@ -59,12 +63,24 @@ string_t tooltip_of(const transfer_t& transfer) {
     return result;
 }
 
+// Why it has ended, where that says more than how many have failed; else null.
+const char* reason_of(const transfer_t& transfer) {
+    const bool concerns_all = transfer.error == io_access_denied || transfer.error == io_disk_full ||
+                              transfer.error == io_connection_lost;
+    if (transfer.error == io_ok || transfer.error == io_unknown_error ||
+        (transfer.failed_items != 0 && !concerns_all))
+        return nullptr;
+    return transfer.error == io_file_busy ? "kl.file_op_info.state.busy" : io_result_key(transfer.error);
+}
+
 // "1.00 MiB / 4.00 MiB (25.0%)", or of a deletion "1 / 4 (25.0%)".
 string_t progress_of(const transfer_t& transfer, double part) {
     if (transfer.kind == kind_t::clipboard)
         return transfer.state == state_t::done ? "100%" : "";
     if (transfer.state == state_t::walking)
         return size_text(transfer.total_bytes);
+    if (transfer.files + transfer.folders == 0) // it was refused
+        return {};
     if (transfer.kind == kind_t::remove)
         return string_format(
             "%u / %u (%.1f%%)", transfer.done_items, transfer.files + transfer.folders, part * 100);
@@ -97,11 +113,10 @@ string_t state_of(const transfer_t& transfer) {
     case state_t::cancelled:
         return string_format("%s (%s)", tr("kl.file_op_info.state.cancelled"), name);
     default:
-        if (transfer.error == io_access_denied || transfer.error == io_disk_full)
-            return tr(io_result_key(transfer.error));
-        return string_format("%s: %u",
-                             string_format(runtime_format(tr("kl.file_op_info.state.failed")), name),
-                             transfer.failed_items);
+        if (const char* const reason = reason_of(transfer))
+            return tr(reason);
+        const string_t failed = string_format(runtime_format(tr("kl.file_op_info.state.failed")), name);
+        return transfer.failed_items ? string_format("%s: %u", failed, transfer.failed_items) : failed;
     }
 }
 
@@ -109,18 +124,17 @@ string_t state_of(const transfer_t& transfer) {
 
 transfer_list_t::transfer_list_t(callable_t<void(uint32_t)> closed)
     : closed_(std::move(closed)),
-      view_(
-          {.size = {-1, item_height}, .background = white},
-          {.paint = {this, &transfer_list_t::paint},
-           .name = [this](uint32_t item) { return items_[item].title; },
-           .spoken =
-               [this](uint32_t item) {
-                   const item_t& said = items_[item];
-                   return said.title + ", " + said.progress + ", " + said.state;
-               },
-           .tooltip = [this](uint32_t item, point_t) { return items_[item].tooltip; },
-           .button_at = [this](uint32_t,
-                               point_t at) { return only_button(closed_ && at.x >= width_ - cross_room); }}) {
+      view_({.size = {-1, item_height}, .background = white},
+            {.paint = {this, &transfer_list_t::paint},
+             .name = [this](uint32_t item) { return items_[item].title; },
+             .spoken =
+                 [this](uint32_t item) {
+                     const item_t& said = items_[item];
+                     const string_t how_far = said.progress.is_empty() ? string_t() : said.progress + ", ";
+                     return said.title + ", " + how_far + said.state;
+                 },
+             .tooltip = [this](uint32_t item, point_t) { return items_[item].tooltip; },
+             .button_at = [this](uint32_t, point_t at) { return only_button(is_on_cross(at)); }}) {
     add(grow(scroll_area(view_)));
     view_.on_button([this](uint32_t item, point_t) { close(item); });
     if (closed_)
@@ -175,7 +189,10 @@ void transfer_list_t::close(uint32_t item) {
 }
 
 void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
-    item.part = transfer.state == state_t::done ? 1 : transfer.progress();
+    const bool has_begun = transfer.done_bytes != 0 || transfer.done_items != 0;
+    item.part = transfer.state == state_t::done    ? 1
+                : transfer.is_over() && !has_begun ? 0
+                                                   : transfer.progress();
     item.is_over = transfer.is_over();
     item.has_failures = transfer.state == state_t::failed && transfer.error == io_ok;
     if (!item.badge)
@@ -195,6 +212,10 @@ void transfer_list_t::update(item_t& item, const transfer_t& transfer) {
     item.state = state_of(transfer);
 }
 
+bool transfer_list_t::is_on_cross(point_t at) const {
+    return closed_ && at.x >= width_ - cross_room && at.y < icon_place.top + line_height;
+}
+
 void transfer_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
     const item_t& item = items_[look.tile];
     const int32_t width = width_ = to.size().width;
@@ -211,18 +232,26 @@ void transfer_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
         drawing_t{item.badge, badge_size, item.badge == std::string_view("cross") ? alert_red : dark_grey},
         {icon_place.left + (icon_place.width() - badge_size) / 2, icon_place.bottom - badge_size});
 
-    const int32_t right = width - (closed_ ? cross_room : 0);
-    int32_t top = icon_place.top;
-    for (const string_t* const line : {&item.title, &item.progress, &item.state}) {
-        to.write(*line, {text_left, top, right, top + line_height}, {.is_bold = line == &item.title});
-        top += line_height + 1;
-    }
+    const auto lines = [width](int32_t first, int32_t last) {
+        constexpr int32_t step = line_height + 1;
+        return rect_t{
+            text_left, icon_place.top + first * step, width, icon_place.top + last * step + line_height};
+    };
+    rect_t title = lines(0, 0);
     if (closed_) {
-        const point_t cross = {width - cross_room + (cross_room - cross_size) / 2,
-                               icon_place.top + (icon_place.height() - cross_size) / 2};
-        const bool is_over = look.pointer && look.pointer->x >= width - cross_room;
+        title.right -= cross_room;
+        const point_t cross = {title.right + (cross_room - cross_size) / 2,
+                               title.top + (line_height - cross_size) / 2};
+        const bool is_over = look.pointer && is_on_cross(*look.pointer);
         to.draw(drawing_t{"cross", cross_size, is_over ? alert_red : disabled_grey}, cross);
     }
+    to.write(item.title, title, {.is_bold = true});
+    const auto fits = [&](const string_t& text) { return to.text_width(text) <= width - text_left; };
+    // A long reason takes the place of how far it has come, which the bar shows, too.
+    const bool is_long = item.is_over && !fits(item.state);
+    if (!is_long)
+        to.write(item.progress, lines(1, 1), {.font = fits(item.progress) ? "" : small_letters});
+    to.write(item.state, lines(is_long ? 1 : 2, 2), {.wraps = is_long});
     to.fill({0, rule_top, width, rule_top + rule_height}, rule_color);
 }
 

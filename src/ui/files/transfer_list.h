@@ -37,6 +37,7 @@ private:
     };
     static void update(item_t& item, const peer::transfer_t& transfer);
     void paint(cell_painter_t& to, const tile_look_t& look) const;
+    bool is_on_cross(point_t at) const; // of an item
     void close(uint32_t item);
     void show_items();
 
