@@ -6,7 +6,6 @@
 #include "ui/files/file_parts.h"
 #include "ui/files/file_question.h"
 #include "ui/files/transfer_list.h"
-#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/timer.h"
 
 namespace app {
@@ -38,7 +37,7 @@ public:
         const auto small_button =
             [](const icon_button_style_t& style, const char* name, callable_t<void()> clicked) {
                 auto button = std::make_unique<icon_button_t>(style, std::move(clicked));
-                name_field(*button, tr(name));
+                button->set_tooltip(tr(name));
                 return centered(std::move(button));
             };
         child_t parts[] = {

@@ -13,6 +13,7 @@ TEST_F(file_page, copies_both_ways_and_deletes) {
     write("there/folder/down.txt", "down");
     use_windows([&](test_desktop_t& desktop) {
         begin(desktop);
+        EXPECT_EQ(desktop.wait_for("Create folder").tooltip, "Create folder");
         desktop.click(row(desktop, "up.txt"));
         desktop.click("Upload");
         desktop.wait_for("up.txt, 2 B, Finished (Upload)");

@@ -199,10 +199,12 @@ TEST_F(file_panel, is_used_by_pointer) {
         desktop.click("Properties");
         desktop.wait_for("Properties of notes.txt");
         desktop.wait_for("5 B");
+        EXPECT_TRUE(desktop.shows("Created:"));
         desktop.click("OK");
         desktop.click(row(desktop, "sub"), 3);
         desktop.click("Properties");
         desktop.wait_for("1 Files, 2 Folders");
+        EXPECT_FALSE(desktop.shows("Created:"));
         desktop.click("OK");
 
         // A name that is there already.

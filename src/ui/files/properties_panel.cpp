@@ -20,9 +20,17 @@ properties_panel_t::properties_panel_t(file_system_t& files, const std::vector<p
     const string_t more = is_single ? "" : ", ...";
     const string_t name = short_file_name(first.path);
     const bool has_folder = std::ranges::any_of(selection, [](const auto& info) { return info.is_folder(); });
-    const auto time = [&](uint64_t us) {
-        return label(is_single && !has_folder ? format_file_time(us) : "");
+    auto facts = grid({.column_spacing = 10, .row_spacing = 10},
+                      label(tr("kl.dlg.file.property.size"), wrapped),
+                      grow(size_));
+    const auto add_time = [&](const char* caption, uint64_t us) {
+        facts->add(label(tr(caption), wrapped), label(format_file_time(us)));
     };
+    if (is_single && !has_folder) {
+        add_time("kl.dlg.file.property.ctime", first.ctime);
+        add_time("kl.dlg.file.property.wtime", first.mtime);
+        add_time("kl.dlg.file.property.ltime", first.atime);
+    }
 
     set_title(string_format(runtime_format(tr("kl.dlg.file.property.long_title")),
                             short_file_name(first.path, 40)) +
@@ -31,15 +39,7 @@ properties_panel_t::properties_panel_t(file_system_t& files, const std::vector<p
                     image(file_type_icon(first, icon_room.width).fitted(icon_room)),
                     grow(status_),
                     spinner_),
-                grid({.column_spacing = 10, .row_spacing = 10},
-                     label(tr("kl.dlg.file.property.size"), wrapped),
-                     grow(size_),
-                     label(tr("kl.dlg.file.property.ctime"), wrapped),
-                     time(first.ctime),
-                     label(tr("kl.dlg.file.property.wtime"), wrapped),
-                     time(first.mtime),
-                     label(tr("kl.dlg.file.property.ltime"), wrapped),
-                     time(first.atime)));
+                std::move(facts));
     set_buttons(button(tr("kl.dlg.ok"), {this, &dialog_t::close}, dialog_button));
     on_escape({this, &dialog_t::close});
 
