@@ -128,8 +128,8 @@ private:
     std::unordered_map<const fiber::sender_t*, uint64_t> sockets_;
     std::deque<uint64_t> waiting_; // for the line, in their order
     size_t unwritten_ = 0;
-    bool owes_ports_ = false;   // to the viewer: one may soon be free
-    bool has_taken_ = false;    // the host has told of some
+    bool owes_ports_ = false; // to the viewer: one may soon be free
+    bool has_taken_ = false;  // the host has told of some
     uint32_t unread_answers_ = 0;
     const std::shared_ptr<bool> attempts_ = std::make_shared<bool>(); // which each of them holds
     fiber::timer_t second_;
