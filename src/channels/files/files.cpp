@@ -151,6 +151,12 @@ void files_t::cancel(uint32_t transfer) {
     port_->post([this, transfer] { cancel_job(transfer); });
 }
 
+bool files_t::is_copying() const {
+    return std::ranges::any_of(shown_, [](const auto& known) {
+        return !known.second.is_over() && known.second.kind != kind_t::remove;
+    });
+}
+
 file_call_t files_t::transfers(on_transfer_t tell) {
     const auto call = std::make_shared<on_transfer_t>(std::move(tell));
     std::erase_if(listeners_, [](const auto& listener) { return listener.expired(); });

@@ -35,6 +35,7 @@ public:
     // To what a transfer asks about its item: see transfer_t::question. For all means all that are like it.
     void answer(uint32_t transfer, uint32_t item, file_choice_t choice, bool for_all);
     void cancel(uint32_t transfer);
+    bool is_copying() const;
 
     // On both sides: all that are known, and each that has changed, or asks something.
     using on_transfer_t = callable_t<void(const peer::transfer_t&)>;

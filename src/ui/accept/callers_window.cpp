@@ -15,23 +15,6 @@ namespace {
 // with it the window, wider than the screen.
 constexpr auto most_old_pages = 3;
 
-class close_dialog_t final : public dialog_t {
-public:
-    explicit close_dialog_t(callable_t<void()> confirmed)
-        : dialog_t({.drawing = {"monitor_unplugged", 48, alert_red},
-                    .title = tr("kl.accept.confirm_close.title"),
-                    .width = 300}),
-          ok_(tr("kl.dlg.ok"), std::move(confirmed), {.size = {90, 30}}) {
-        set_content(label(tr("kl.accept.confirm_close.msg"), wrapped));
-        set_buttons(ok_, cancel_);
-        on_escape({this, &dialog_t::close});
-    }
-
-private:
-    button_t ok_;
-    button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}, {.size = {90, 30}}};
-};
-
 } // namespace
 
 callers_window_t::callers_window_t(backend_t backend)
@@ -160,8 +143,11 @@ void callers_window_t::ask_close() {
     if (!is_used)
         return end_all();
     if (!content_.has_dialog())
-        content_.show_dialog(
-            std::make_unique<close_dialog_t>(callable_t<void()>(this, &callers_window_t::end_all)));
+        content_.show_dialog(confirm_dialog({.drawing = {"monitor_unplugged", 48, alert_red},
+                                             .title = tr("kl.accept.confirm_close.title"),
+                                             .width = 300},
+                                            tr("kl.accept.confirm_close.msg"),
+                                            {this, &callers_window_t::end_all}));
 }
 
 void callers_window_t::end_all() {

@@ -254,6 +254,7 @@ public:
         if (manager_)
             manager_->refresh();
     }
+    const char* unfinished() const override { return files_.is_copying() ? "kl.dlg.still_copying" : nullptr; }
     // Most sessions never come here, and read no folder.
     void on_shown() override {
         if (!manager_) {

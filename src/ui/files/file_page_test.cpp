@@ -217,6 +217,26 @@ TEST_F(file_page, tells_what_could_not_be_copied) {
     });
 }
 
+TEST_F(file_page, asks_before_its_session_ends_in_the_middle_of_a_copy) {
+    for (const char* const side : {"here/", "there/"})
+        write(std::string(side) + "a.txt", side);
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        const auto close_tab = [&] { desktop.click(point_t{tab.left - 34, tab.center().y}); };
+        desktop.click(row(desktop, "a.txt"));
+        desktop.click("Upload");
+        desktop.wait_for("Copy and replace");
+        close_tab();
+        desktop.wait_for("Files are still being copied");
+        desktop.press("Escape");
+        desktop.click("Copy and replace");
+        desktop.wait_for("a.txt, 5 B, Finished (Upload)");
+        close_tab();
+        desktop.wait_for("Remote Device");
+    });
+}
+
 // The line is full, and then cut, while a copy is asked about. After "Retry", the lists are where they were.
 TEST_F(file_page, goes_on_after_retry) {
     for (const char* const side : {"here/", "there/"})

@@ -317,6 +317,19 @@ void connection_page_t::show_two_factor_dialog() {
 }
 
 bool connection_page_t::may_leave() {
+    const char* const stem = session_.is_live() ? unfinished() : nullptr;
+    if (!stem)
+        return end_session();
+    const string_t title = string_t(stem) + ".title", text = string_t(stem) + ".msg";
+    dialogs_.show_dialog(confirm_dialog(
+        {.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = tr(title)}, tr(text), [this] {
+            if (end_session())
+                close();
+        }));
+    return false;
+}
+
+bool connection_page_t::end_session() {
     const msg_channel_store* const messages = application_.messages();
     const bool is_told_more =
         messages && !session_.is_recording() && messages->get(msg_channel_t::session_end);

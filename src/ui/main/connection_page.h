@@ -22,7 +22,7 @@ public:
     connection_page_t(application_t& application, session_frame_t& frame, link_end_t link);
     bool is_over() const { return session_.state() == connection_state_t::closed; }
 
-    // The user wants to. False: the session is over, but there is something to say first, and then it leaves.
+    // The user wants to. False: there is something to ask or to say first, and then it leaves.
     bool may_leave();
     void grab_focus() override { dialogs_.grab_focus(); }
     bool is_covered() const override { return dialogs_.has_dialog(); }
@@ -43,12 +43,14 @@ protected:
 
 private:
     virtual void on_dialog_closed() {}
+    virtual const char* unfinished() const { return nullptr; } // as session_panel_t::unfinished()
     virtual void add_farewell(column_t& /*dialog*/) {} // to the dialog that tells how the session has ended
 
     struct message_t;
     void build();
     void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {},
               const callable_t<void()>& wake = {});
+    bool end_session(); // false where there is something to say about it
     void show_end(result_t reason, bool was_waiting = false);
     bool may_wake(result_t reason) const; // the computer that was called
     void wake();

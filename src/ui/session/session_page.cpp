@@ -158,6 +158,13 @@ void session_page_t::on_shown() {
         set_fullscreen(true);
 }
 
+const char* session_page_t::unfinished() const {
+    for (const panel_tab_t& tab : panels_)
+        if (const char* const question = tab.panel->unfinished())
+            return question;
+    return nullptr;
+}
+
 void session_page_t::on_dialog_closed() {
     if (std::exchange(gets_keyboard_back_, false))
         shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();

@@ -54,6 +54,8 @@ public:
     virtual void refresh() {}
     virtual void on_shown() {}                    // which gives it the keyboard, too
     virtual bool has_tab() const { return true; } // now
+    // What would be lost if the session ended now: the key of a question, without ".title" and ".msg".
+    virtual const char* unfinished() const { return nullptr; }
 
     const drawing_t drawing; // of the tab
     const string_t title;

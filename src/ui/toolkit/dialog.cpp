@@ -84,6 +84,18 @@ std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const stri
     return dialog;
 }
 
+std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const string_t& text,
+                                         callable_t<void()> confirmed) {
+    constexpr button_style_t small = {.size = {90, 30}};
+    auto dialog = std::make_unique<dialog_t>(style);
+    const callable_t<void()> close{dialog.get(), &dialog_t::close};
+    dialog->set_content(label(text, wrapped));
+    dialog->on_escape(close);
+    dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), small),
+                        button(tr("kl.dlg.cancel"), close, small));
+    return dialog;
+}
+
 dialog_area_t::dialog_area_t(child_t content) {
     content_.add(grow(std::move(content)));
     add(grow(content_));

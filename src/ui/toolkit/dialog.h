@@ -97,6 +97,10 @@ private:
 std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
                                          callable_t<void()> confirmed = {});
 
+// Whether to do it: "OK", or "Cancel" as Escape.
+std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const string_t& text,
+                                         callable_t<void()> confirmed);
+
 // A host: shows its content, or the dialog in its place. One that the user hasn't asked for waits behind a
 // shield, see shield.h.
 class dialog_area_t : public column_t, public dialog_host_t {
