@@ -47,21 +47,48 @@ void log_message(const char* /*domain*/, GLogLevelFlags flags, const char* messa
 }
 
 // As the desktop says it: in its XSETTINGS, else in the resource "Xft.dpi". Where there is neither, GTK would
-// guess from the screen's millimetres, which are often wrong.
-int32_t desktop_dpi() {
+// guess from the screen's millimetres, which are often wrong. It reads the resource once, for its settings.
+void set_usual_dpi() {
     Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
-    if (!XGetDefault(display, "Xft", "dpi")) {
-        XrmDatabase resources = XrmGetDatabase(display);
-        const bool has_some = resources != nullptr; // setting the same ones again would free them
-        XrmPutStringResource(&resources, "Xft.dpi", std::to_string(reference_dpi).c_str());
-        if (!has_some)
-            XrmSetDatabase(display, resources);
-    }
+    if (XGetDefault(display, "Xft", "dpi"))
+        return;
+    XrmDatabase resources = XrmGetDatabase(display);
+    const bool has_some = resources != nullptr; // setting the same ones again would free them
+    XrmPutStringResource(&resources, "Xft.dpi", std::to_string(reference_dpi).c_str());
+    if (!has_some)
+        XrmSetDatabase(display, resources);
+}
+
+int32_t desktop_dpi() {
     gint dpi = 0;
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dpi, nullptr);
     dpi = dpi / 1024 + (dpi % 1024 >= 512);
     constexpr int32_t most = 10 * reference_dpi; // root's window takes it from somebody else's X server
     return dpi > 0 && dpi <= most ? dpi : reference_dpi;
+}
+
+// The user's own ~/.gtkrc-2.0 can name colours, too. Of it, only the font counts.
+void forget_users_styles(GtkSettings* settings) {
+    gchar* font = nullptr;
+    g_object_get(settings, "gtk-font-name", &font, nullptr);
+    gchar* no_file = nullptr;
+    gtk_rc_set_default_files(&no_file);
+    gtk_rc_reparse_all_for_settings(settings, TRUE);
+    gtk_rc_parse_string(("gtk-font-name = \"" + std::string(font) + "\"").c_str());
+    g_free(font);
+}
+
+// All texts are of one family. Whoever has chosen larger letters gets all of the window larger.
+int32_t adopt_font(GtkSettings* settings, int32_t dpi) {
+    gchar* name = nullptr;
+    g_object_get(settings, "gtk-font-name", &name, nullptr);
+    PangoFontDescription* const font = pango_font_description_from_string(name ? name : "Sans 10");
+    const int32_t size = pango_font_description_get_size(font) / PANGO_SCALE;
+    const bool is_larger = !pango_font_description_get_size_is_absolute(font) && size > 11;
+    pango_font_description_free(font);
+    g_free(name);
+    gtk_settings_set_string_property(settings, "gtk-font-name", "DejaVu Sans 10", "");
+    return is_larger ? dpi * std::min(size, 30) / 10 : dpi;
 }
 
 // The theme's menus have no border: over a white window nobody sees where one ends.
@@ -79,6 +106,41 @@ void frame_menus() {
         }
         return result;
     };
+}
+
+// Drawn by GTK itself, an item that is off has no mark, and nobody sees that it can be switched on.
+void draw_marks() {
+    const auto draw = [](GtkCheckMenuItem* item, GdkRectangle* /*area*/) {
+        GtkWidget* const widget = GTK_WIDGET(item);
+        GtkAllocation place;
+        gtk_widget_get_allocation(widget, &place);
+        const int32_t side = scaled(12);
+        cairo_t* const to = gdk_cairo_create(gtk_widget_get_window(widget));
+        gdk_cairo_set_source_color(to, &gtk_widget_get_style(widget)->text[gtk_widget_get_state(widget)]);
+        cairo_translate(to, place.x + scaled(6), place.y + (place.height - side) / 2);
+        cairo_scale(to, side / 12.0, side / 12.0);
+        const bool is_on = gtk_check_menu_item_get_active(item);
+        if (gtk_check_menu_item_get_draw_as_radio(item)) {
+            cairo_arc(to, 6, 6, 5.5, 0, 2 * G_PI);
+            cairo_set_line_width(to, 1);
+            cairo_stroke(to);
+            cairo_arc(to, 6, 6, is_on ? 3 : 0, 0, 2 * G_PI);
+            cairo_fill(to);
+        } else {
+            cairo_rectangle(to, 0.5, 0.5, 11, 11);
+            cairo_set_line_width(to, 1);
+            cairo_stroke(to);
+            if (is_on) {
+                cairo_move_to(to, 2.5, 6);
+                cairo_line_to(to, 5, 8.5);
+                cairo_line_to(to, 9.5, 3.5);
+                cairo_set_line_width(to, 2);
+                cairo_stroke(to);
+            }
+        }
+        cairo_destroy(to);
+    };
+    GTK_CHECK_MENU_ITEM_CLASS(g_type_class_ref(GTK_TYPE_CHECK_MENU_ITEM))->draw_indicator = draw;
 }
 
 // What GTK and the theme know in pixels, whatever the resolution.
@@ -119,10 +181,12 @@ void scale_controls() {
     gtk_rc_parse_string("style \"lists\" { GtkComboBox::appears-as-list = 1 }"
                         "widget_class \"*.<GtkComboBox>\" style \"lists\"");
     // The theme's arrows and marks are pictures of one size. GTK itself can draw them in any.
-    if (ui_scale() != 1)
-        gtk_rc_parse_string("style \"drawn\" { engine \"\" {} }"
-                            "widget_class \"*.<GtkArrow>\" style \"drawn\""
-                            "widget_class \"*.<GtkMenuItem>\" style \"drawn\"");
+    if (ui_scale() == 1)
+        return;
+    draw_marks();
+    gtk_rc_parse_string("style \"drawn\" { engine \"\" {} }"
+                        "widget_class \"*.<GtkArrow>\" style \"drawn\""
+                        "widget_class \"*.<GtkMenuItem>\" style \"drawn\"");
 }
 
 } // namespace
@@ -171,11 +235,13 @@ gtk_thread_t::gtk_thread_t() {
     // and what they draw has its place on the left.
     gtk_widget_set_default_direction(GTK_TEXT_DIR_LTR);
 
+    set_usual_dpi();
     GtkSettings* const settings = gtk_settings_get_default();
     gtk_settings_set_long_property(settings, "gtk-menu-images", 1, "");
     gtk_settings_set_long_property(settings, "gtk-button-images", 1, "");
     gtk_settings_set_string_property(settings, "gtk-theme-name", "Adwaita", "");
-    const int32_t dpi = desktop_dpi();
+    forget_users_styles(settings);
+    const int32_t dpi = adopt_font(settings, desktop_dpi());
     set_ui_dpi(dpi);
     gtk_settings_set_long_property(settings, "gtk-xft-dpi", dpi * 1024, "");
     scale_controls();

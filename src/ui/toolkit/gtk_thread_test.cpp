@@ -1,4 +1,5 @@
 #include "ui/toolkit/gtk_thread.h"
+#include "ui/toolkit/scale.h"
 
 #include <gdk/gdkx.h>
 #include <gtest/gtest.h>
@@ -52,6 +53,7 @@ TEST(gtk_thread, leaves_the_desktop_its_resources) {
     Display* const display = GDK_DISPLAY_XDISPLAY(gdk_display_get_default());
     EXPECT_STREQ(XGetDefault(display, "Word", "of"), "user");
     EXPECT_STREQ(XGetDefault(display, "Xft", "dpi"), std::to_string(test_dpi()).c_str());
+    EXPECT_EQ(ui_scale(), test_dpi() / 96.0);
 }
 
 TEST(gtk_thread, begins_on_the_left_in_every_country) {
@@ -63,23 +65,28 @@ TEST(gtk_thread, begins_on_the_left_in_every_country) {
 }
 
 // Who sees badly may have chosen white letters on black for all programs.
-TEST(gtk_thread, takes_the_letters_of_the_desktop_and_not_its_colours) {
+TEST(gtk_thread, keeps_its_letters_and_colours) {
     test_windows();
     const uid_t user = getuid();
-    ASSERT_TRUE(user != 0 || setreuid(ordinary_user_id, 0) == 0); // root takes neither
-    Display* const desktop = set_x_settings(
-        test_windows().desktop.display(),
-        {{"Gtk/FontName", "Sans 13"}, {"Gtk/ColorScheme", "fg_color:#ffffff\nbg_color:#000000"}});
+    ASSERT_TRUE(user != 0 || setreuid(ordinary_user_id, 0) == 0); // root takes nothing at all
+    Display* const desktop = set_x_settings(test_windows().desktop.display(),
+                                            {{"Gtk/FontName", "Sans 13"},
+                                             {"Gtk/ColorScheme", "fg_color:#ffffff\nbg_color:#000000"},
+                                             {"Net/SoundThemeName", "quiet"}});
     GtkSettings* const settings = gtk_settings_get_default();
+    const auto is = [settings](const char* name, const char* wanted) {
+        gchar* value = nullptr;
+        g_object_get(settings, name, &value, nullptr);
+        const bool result = value && std::string(value) == wanted;
+        g_free(value);
+        return result;
+    };
     EXPECT_TRUE(eventually([&] {
         while (gtk_events_pending())
             gtk_main_iteration();
-        gchar* font = nullptr;
-        g_object_get(settings, "gtk-font-name", &font, nullptr);
-        const bool is_there = font && std::string(font) == "Sans 13";
-        g_free(font);
-        return is_there;
+        return is("gtk-sound-theme-name", "quiet");
     }));
+    EXPECT_TRUE(is("gtk-font-name", "DejaVu Sans 10"));
     GHashTable* colors = nullptr;
     g_object_get(settings, "color-hash", &colors, nullptr);
     const auto* const letters = static_cast<const GdkColor*>(g_hash_table_lookup(colors, "fg_color"));
