@@ -42,7 +42,7 @@ std::unique_ptr<widget_t> step(const char* drawing, const char* name, const char
 
 welcome_page_t::welcome_page_t(page_frame_t& frame)
     : page_t(tr("kl.welcome.title"), {"star_filled"}, {.panel = {.background = calm_blue}}),
-      application_(frame.application()),
+      application_(frame.application()), own_address_(frame, own_address_group_t::place_t::page),
       alias_(step("contact", "kl.inst.alias.set", "kl.inst.alias.description1",
                   [&frame] { frame.show_page(main_page_kind_t::alias); })),
       port_(application_.surroundings().ui),
@@ -52,7 +52,6 @@ welcome_page_t::welcome_page_t(page_frame_t& frame)
                 }) {
     const version_t& version = program_version();
     auto start = column({.spacing = 20, .size = {tile_width, -1}},
-                        gap({-1, 40}),
                         label(tr("kl.welcome.v5.much_more"), centered_text),
                         centered(button(
                             tr("kl.welcome.start"),
@@ -67,6 +66,7 @@ welcome_page_t::welcome_page_t(page_frame_t& frame)
         filler(),
         centered(label(string_format("%S %u.%u", tr("kl.welcome.longtitle"), version.major, version.minor),
                        {.font = "DejaVu Sans Bold 30"})),
+        centered(own_address_),
         std::make_unique<tile_box_t>(
             centered_row, feature("recordings", "recording"), feature("wake", "wake_on_lan")),
         std::make_unique<tile_box_t>(centered_row,
