@@ -5,6 +5,7 @@
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/field_name.h"
+#include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tabs.h"
 #include "ui/toolkit/texts.h"
 
@@ -84,6 +85,8 @@ void caller_page_t::update() {
     show_profiles();
     permissions_.show(status_);
     panels_.refresh();
+    if (before != status_.state)
+        announce_state();
 }
 
 void caller_page_t::end(result_t reason) {
@@ -97,6 +100,13 @@ void caller_page_t::end(result_t reason) {
     panels_.set_session(nullptr);
     status_.state = state_t::closed;
     update();
+    announce_state();
+}
+
+void caller_page_t::announce_state() {
+    const string_t news =
+        status_.state == state_t::asking ? name_.text() + " " + address_.text() : state_text_.text();
+    announce(*this, news + " " + request_.text());
 }
 
 string_t caller_page_t::tab_title(uint32_t most_letters) const {

@@ -40,6 +40,7 @@ private:
 
     void show_person();
     void show_state();
+    void announce_state();
     void show_profiles();
     void run_clock();
     void show_time();

@@ -4,6 +4,7 @@
 
 #include "desktop/open.h"
 #include "ui/toolkit/field_name.h"
+#include "ui/toolkit/spoken.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -16,6 +17,7 @@ constexpr uint32_t rest_ms = 50; // for clicks and keys, however much is said
 
 chat_panel_t::chat_panel_t(callable_t<void()> heard)
     : column_t({.panel = {.background = white}}), heard_(std::move(heard)) {
+    send_.set_tooltip(tr("kl.chat.send"));
     log_.set_tooltip(tr("kl.cfg.priv.chat"));
     name_field(text_, tr("kl.accept.context.chat"));
     text_.on_enter({this, &chat_panel_t::send});
@@ -47,9 +49,13 @@ void chat_panel_t::take() {
     said_.add(entries);
     is_resting_ = true;
     rest_.start(rest_ms);
-    if (std::ranges::any_of(entries,
-                            [](const auto& entry) { return entry->kind == chat_entry_t::kind_t::theirs; }))
-        heard_();
+    const auto last = std::find_if(entries.rbegin(), entries.rend(), [](const auto& entry) {
+        return entry->kind == chat_entry_t::kind_t::theirs;
+    });
+    if (last == entries.rend())
+        return;
+    announce(*this, string_format("%S: %S", (*last)->author, (*last)->text)); // in a flood, the newest
+    heard_();
 }
 
 void chat_panel_t::send() {

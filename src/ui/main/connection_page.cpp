@@ -24,6 +24,7 @@ public:
         : dialog_t(style), answered_(std::move(answered)), entry_({.is_secret = is_secret}, accept_),
           cancel_(tr("kl.dlg.cancel"), std::move(canceled), dialog_button) {
         set_buttons(ok_, cancel_);
+        on_return(accept_); // from the check box, too
     }
     void grab_focus() override { entry_.grab_focus(); }
 
@@ -175,7 +176,7 @@ void connection_page_t::show(const message_t& message, const string_t& text, con
         dialog->set_buttons(with("kl.dlg.ok", {dialog.get(), &dialog_t::close}));
     if (!retry && message.buttons == message_t::buttons_t::close)
         dialog->on_escape({dialog.get(), &dialog_t::close});
-    else if (!retry && session_.state() == connection_state_t::closed)
+    else if (session_.state() == connection_state_t::closed)
         dialog->on_escape(leave);
     has_notice_ = !retry && message.buttons == message_t::buttons_t::close;
     dialogs_.show_dialog(std::move(dialog));

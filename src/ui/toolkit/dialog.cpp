@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tile_view.h"
 
 namespace app {
@@ -44,10 +45,13 @@ bool dialog_t::on_key_press(GdkEventKey* event) {
 }
 
 bool dialog_t::on_key_release(GdkEventKey* event) {
-    const bool is_click = key_.release(event) && event->keyval == GDK_KEY_Escape && escaped_;
-    if (is_click)
-        call_handler(escaped_);
-    return is_click;
+    if (!key_.release(event))
+        return false;
+    const callable_t<void()>& handler = event->keyval == GDK_KEY_Escape ? escaped_ : entered_;
+    if (!handler || (event->keyval != GDK_KEY_Escape && !is_return(event->keyval)))
+        return false;
+    call_handler(handler);
+    return true;
 }
 
 void dialog_t::close() {
@@ -132,12 +136,13 @@ void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
     if (!is_asked_for())
         tile_view_t::give_up_name(focus());
     if (!dialog_)
-        keep_focus(focus());
+        keep_focus(focus_of(gtk())); // also beside the area: a toolbar's button
     dialog_ = std::move(dialog);
     dialog_->set_host(this);
     content_.set_visible(false);
     shield_ = std::make_unique<shield_t>(*dialog_);
     add(grow(*shield_));
+    announce(*dialog_);
     grab_focus();
 }
 

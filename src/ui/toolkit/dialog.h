@@ -74,6 +74,7 @@ public:
     }
     void show_buttons(bool on) { buttons_.set_visible(on); }
     void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
+    void on_return(callable_t<void()> entered) { entered_ = std::move(entered); } // where no control takes it
 
     void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
 
@@ -88,6 +89,7 @@ private:
     widget_t* first_button_ = nullptr;
     key_click_t key_;
     callable_t<void()> escaped_;
+    callable_t<void()> entered_;
     label_t title_;
     column_t body_;
     row_t buttons_;

@@ -6,6 +6,7 @@
 
 #include "base/errors/call_logged.h"
 #include "ui/toolkit/control.h"
+#include "ui/toolkit/valid_text.h"
 
 // GTK's accessibility module, gail, is loaded only where somebody uses a screen reader. So its classes are
 // found and extended when the first control is asked about.
@@ -152,7 +153,62 @@ GType box_type() {
     return type;
 }
 
+// An object without a widget: a notification, or the text in it, which readers look for there.
+GType news_type() {
+    static const GType type = [] {
+        const GClassInitFunc fill_class = [](gpointer made, gpointer /*data*/) {
+            AtkObjectClass* const news = ATK_OBJECT_CLASS(made);
+            news->ref_state_set = [](AtkObject* /*object*/) {
+                AtkStateSet* const states = atk_state_set_new();
+                atk_state_set_add_state(states, ATK_STATE_VISIBLE);
+                atk_state_set_add_state(states, ATK_STATE_SHOWING);
+                return states;
+            };
+            news->get_n_children = [](AtkObject* object) {
+                return g_object_get_data(G_OBJECT(object), "text") ? 1 : 0;
+            };
+            news->ref_child = [](AtkObject* object, gint index) {
+                void* const text = g_object_get_data(G_OBJECT(object), "text");
+                return index == 0 && text ? ATK_OBJECT(g_object_ref(text)) : nullptr;
+            };
+        };
+        return g_type_register_static_simple(ATK_TYPE_OBJECT,
+                                             "KelvaneNews",
+                                             sizeof(AtkObjectClass),
+                                             fill_class,
+                                             sizeof(AtkObject),
+                                             nullptr,
+                                             static_cast<GTypeFlags>(0));
+    }();
+    return type;
+}
+
+AtkObject* make_news(AtkRole role, AtkObject* parent, const std::string& text) {
+    AtkObject* const made = ATK_OBJECT(g_object_new(news_type(), nullptr));
+    atk_object_set_role(made, role);
+    atk_object_set_name(made, text.c_str());
+    atk_object_set_parent(made, parent);
+    return made;
+}
+
 } // namespace
+
+void announce(const widget_t& where, const string_t& text) {
+    constexpr uint32_t reading_s = 60; // they ask for the text once they get to it
+    const std::string valid(valid_text(text).view());
+    AtkObject* const window = gtk_widget_get_accessible(gtk_widget_get_toplevel(where.gtk()));
+    AtkObject* const news = make_news(ATK_ROLE_NOTIFICATION, window, valid);
+    g_object_set_data_full(G_OBJECT(news), "text", make_news(ATK_ROLE_LABEL, news, valid), g_object_unref);
+    atk_object_notify_state_change(news, ATK_STATE_SHOWING, TRUE);
+    const GSourceFunc forget = [](gpointer /*news*/) -> gboolean { return G_SOURCE_REMOVE; };
+    g_timeout_add_seconds_full(G_PRIORITY_LOW, reading_s, forget, news, g_object_unref);
+}
+
+void announce(const widget_t& news) {
+    std::string texts;
+    add_texts(news.gtk(), &texts);
+    announce(news, string_t(texts));
+}
 
 GtkWidget* make_spoken_box(control_t& control) {
     GtkWidget* const box = GTK_WIDGET(g_object_new(box_type(), nullptr));

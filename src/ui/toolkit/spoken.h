@@ -1,11 +1,20 @@
 #pragma once
 
+#include "base/names.h"
+#include "base/text/string.h"
 #include "ui/toolkit/gtk_types.h"
 
-// For the widgets of this folder only.
+// For screen readers.
 namespace app {
 
 class control_t;
+class widget_t;
+
+// What has happened by itself, such as a call: they read it out, as a notification, wherever the keyboard is.
+void announce(const widget_t& where, const string_t& text);
+void announce(const widget_t& news); // all that is written there, but on its buttons
+
+// The rest is for the widgets of this folder only.
 
 // What a screen reader says that a control is.
 enum class spoken_role_t { button, toggle, check_box, radio_option, link, tab };
