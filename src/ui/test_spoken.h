@@ -47,4 +47,31 @@ inline std::vector<std::string> spoken(GtkWidget* widget) {
     return all;
 }
 
+// What announce() tells screen readers meanwhile, a line each. For the windows' thread.
+struct announcements_t {
+    announcements_t() {
+        const GSignalEmissionHook hear = [](GSignalInvocationHint* /*hint*/,
+                                            guint /*count*/,
+                                            const GValue* values,
+                                            gpointer self) -> gboolean {
+            AtkObject* const object = ATK_OBJECT(g_value_get_object(values));
+            if (atk_object_get_role(object) == ATK_ROLE_NOTIFICATION)
+                static_cast<announcements_t*>(self)->texts += std::string(atk_object_get_name(object)) + "\n";
+            return TRUE;
+        };
+        g_type_class_ref(ATK_TYPE_OBJECT);
+        signal_ = g_signal_lookup("state-change", ATK_TYPE_OBJECT);
+        hook_ = g_signal_add_emission_hook(signal_, 0, hear, this, nullptr);
+    }
+    ~announcements_t() { g_signal_remove_emission_hook(signal_, hook_); }
+    announcements_t(const announcements_t&) = delete;
+    announcements_t& operator=(const announcements_t&) = delete;
+
+    std::string texts;
+
+private:
+    guint signal_;
+    gulong hook_;
+};
+
 } // namespace app

@@ -2,6 +2,7 @@
 
 #include <gtk/gtk.h>
 
+#include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 #include "ui/toolkit/window.h"
 
@@ -16,37 +17,46 @@ constexpr uint32_t patience_ms = 400; // for that
 
 class hover_popup_t::panel_t : public window_t {
 public:
-    explicit panel_t(child_t content) : window_t(gtk_window_new(GTK_WINDOW_POPUP), {.icon = {}}) {
-        whole_.add(grow(std::make_unique<yielding_area_t>(whole_, std::move(content))));
-        set_content(whole_);
-    }
+    panel_t() : window_t(gtk_window_new(GTK_WINDOW_POPUP), {.icon = {}}) {}
     void show_beside(rect_t anchor) {
         anchor.inflate(scaled(way), 0, scaled(way), 0);
         place_beside(anchor, popup_side_t::right);
         set_visible(true);
         place_beside(anchor, popup_side_t::right); // wrapped texts know their height only now
     }
-
-private:
-    column_t whole_;
 };
 
 hover_popup_t::hover_popup_t(const string_t& text, child_t content)
-    : control_t(keys_t::none), label_(text, {.color = rgb(6, 69, 173)}),
-      panel_(std::make_unique<panel_t>(std::move(content))) {
+    : control_t(keys_t::space_and_return), label_(text, {.color = rgb(6, 69, 173)}),
+      panel_(std::make_unique<panel_t>()) {
+    content_.add(grow(std::make_unique<yielding_area_t>(content_, std::move(content))));
     set_content(label_);
     show_hand();
-    on_click({this, &hover_popup_t::open});
 }
 
 hover_popup_t::~hover_popup_t() = default;
 
+void hover_popup_t::click() {
+    if (is_hovered())
+        return open();
+    panel_->set_visible(false);
+    popup_.set_content(content_);
+    popup_.show_under(*this);
+    gtk_widget_child_focus(popup_.gtk(), GTK_DIR_TAB_FORWARD);
+}
+
+void hover_popup_t::draw(cairo_t* to, extent_t size) {
+    if (is_focused())
+        frame(to, rect_t(size), strong_blue);
+}
+
 void hover_popup_t::on_look_changed() {
-    if (is_hovered() && !panel_->is_visible())
+    if (is_hovered() && !panel_->is_visible() && !popup_.is_visible())
         open();
 }
 
 void hover_popup_t::open() {
+    panel_->set_content(content_);
     panel_->show_beside(place());
     patience_.start(patience_ms);
 }

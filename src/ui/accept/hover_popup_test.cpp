@@ -38,5 +38,33 @@ TEST(hover_popup, leads_to_its_end_on_a_low_screen) {
     });
 }
 
+TEST(hover_popup, is_used_by_keys) {
+    test_windows();
+    std::atomic<bool> is_on = false;
+    check_box_t box("inside", [&] { is_on = !is_on; });
+    hover_popup_t more("more", box);
+    window_t window({.title = "test", .size = {200, 100}}, column({.border = 20}, more));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.move({1000, 700});
+        desktop.turn_to("test");
+        test_windows().thread.send([&] { more.grab_focus(); });
+        for (const bool wanted : {true, false}) {
+            desktop.press("Return");
+            desktop.wait_for("inside");
+            EXPECT_TRUE(eventually([&] {
+                return desktop.run({"sh", "-c", "xdotool getactivewindow getwindowname || true"}) != "test\n";
+            }));
+            desktop.press("space");
+            EXPECT_TRUE(eventually([&] { return is_on == wanted; }));
+            desktop.press("Escape");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("inside"); }));
+            desktop.turn_to("test");
+        }
+        desktop.move(desktop.wait_for("more").place.center()); // as before
+        desktop.wait_for("inside");
+    });
+}
+
 } // namespace
 } // namespace app

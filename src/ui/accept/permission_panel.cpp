@@ -15,6 +15,7 @@ constexpr icon_button_style_t toggle_style(const char* drawing) {
             .hovered = dark_grey,
             .pressed = accept_green,
             .pressed_background = page_grey,
+            .badge = {"check", 12, accept_green}, // not by colour alone
             .stays_on = true,
             .border = 6};
 }
@@ -47,6 +48,7 @@ struct permission_panel_t::line_t {
             return;
         toggle->set_visible(is_there);
         toggle->set_on(is_on);
+        toggle->show_badge(is_on);
         toggle->set_enabled(can_change);
     }
 

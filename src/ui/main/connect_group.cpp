@@ -2,6 +2,7 @@
 
 #include "ui/main/groups.h"
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -12,6 +13,7 @@ connect_group_t::connect_group_t(application_t& application, callable_t<void()> 
       is_open_(application.surroundings().settings, layer_id_t::user, "kl.ui.show_connect_group"),
       more_(application, call_buttons_t::place_t::page, std::move(call_for)),
       close_({.drawing = {"cross", 10, rule_grey}}, [this] { set_open(false); }) {
+    name_field(close_, tr("kl.about.close"));
     constexpr char key[] = "kl.connect.connect";
     const color_t color = group_color(application.surroundings().settings, "kl.ui.connect_group.color");
     auto title = group_title(key, color);

@@ -6,6 +6,7 @@
 #include "base/text/views.h"
 #include "config/program_texts.h"
 #include "ui/main/general_menu.h"
+#include "ui/toolkit/shortcuts.h"
 
 namespace app {
 
@@ -60,7 +61,9 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
       history_(tool("recordings"), [this] { show_page(main_page_kind_t::recordings); }),
       book_(tool("book"), [this] { show_page(main_page_kind_t::address_book); }),
       general_("list", tr("kl.menu.tooltip"), general_items(*this), [](bool) {}),
-      window_({.title = window_title(application.surroundings().settings), .size = first_size}, tabs_) {
+      window_({.title = window_title(application.surroundings().settings), .size = first_size},
+              std::make_unique<shortcut_area_t>(
+                  tabs_, std::vector<shortcut_t>{{"<Control>w", {this, &main_window_t::close_shown}}})) {
     connect_.set_tooltip(tr("kl.abook.item.menu.connect"));
     history_.set_tooltip(tr("kl.menu.history"));
     book_.set_tooltip(tr("kl.menu.address_book"));
@@ -301,6 +304,18 @@ void main_window_t::close_page(main_page_kind_t kind) {
     tabs_.close(*closed.mapped());
     if (kind == main_page_kind_t::welcome && was_seen && !session_)
         show_own_page();
+    if (was_seen && !session_ && !shown_page())
+        first_page_.connect_group().address().grab_focus();
+}
+
+// The other computer gets this key as long as its screen has the keyboard.
+void main_window_t::close_shown() {
+    const auto shown = std::ranges::find_if(
+        pages_, [&](const auto& entry) { return entry.second.get() == tabs_.selected(); });
+    if (shown == pages_.end())
+        close_session();
+    else if (shown->second->may_close())
+        close_page(shown->first);
 }
 
 bool main_window_t::has_dialog() {

@@ -61,6 +61,7 @@ private:
     void call_for(uint32_t channels); // whom the fields name
     void show_selected(const string_t& address);
     void close_session();
+    void close_shown();
     void show_own_page();
     page_t* find_page(main_page_kind_t kind) const;
     page_t* shown_page() const; // null for the first one and the session

@@ -9,6 +9,7 @@
 #include "ui/main/invitation.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/clipboard.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -33,7 +34,11 @@ own_address_group_t::own_address_group_t(page_frame_t& frame, place_t place)
       }) {
     const callable_t<void()> invite{this, &own_address_group_t::invite};
     address_.on_menu([this] { menu_.show_for(address_); });
-    invitation_.add(link_area(image({"envelope", 16}), invite), link(tr("kl.connect.share.email"), invite));
+    name_field(address_, tr("kl.connect.share"));
+    auto envelope = link_area(image({"envelope", 16}), invite);
+    envelope->set_tooltip(tr("kl.connect.share.email"));
+    envelope->keep_for_pointer(); // the link beside it does the same
+    invitation_.add(std::move(envelope), link(tr("kl.connect.share.email"), invite));
     const color_t color = group_color(settings_, "kl.ui.id_group.color");
     auto content = column({.spacing = 8, .border = 10},
                           group_title("kl.connect.share", color),

@@ -107,7 +107,7 @@ TEST_F(stray_keys, are_no_wrong_password) {
         desktop.press("Return");
         desktop.type("secret"); // now he has been told
         desktop.click("Log in automatically from now on");
-        desktop.click("OK");
+        desktop.press("Return");
         EXPECT_TRUE(host.hears("password 1"));
         EXPECT_EQ(host.heard(), "call\npassword 1\n");
     });

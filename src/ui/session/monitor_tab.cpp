@@ -16,7 +16,7 @@ constexpr color_t active_blue = rgb(0, 0, 255);
 } // namespace
 
 monitor_tab_t::monitor_tab_t(uint32_t index, callable_t<void()> clicked)
-    : toggle_t(keys_t::none, buttons_t::left, false),
+    : toggle_t(keys_t::space_and_return, buttons_t::left, false),
       label_(string_format("%u", index + 1), {.font = "DejaVu Sans Bold 10", .color = resting}) {
     set_content(centered(label_));
     set_size({30, 28});
@@ -41,6 +41,8 @@ void monitor_tab_t::draw(cairo_t* to, extent_t size) {
         fill(to, screen, hovered);
     else
         frame(to, screen, is_on() || is_hovered() ? hovered : resting);
+    if (is_focused())
+        app::frame(to, rect_t(size), strong_blue);
     if (is_active_)
         fill(to,
              rect_t({size.width / 2 - scaled(1), size.height - scaled(4)}, {scaled(3), scaled(3)}),

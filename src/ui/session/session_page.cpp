@@ -1,14 +1,19 @@
 #include "ui/session/session_page.h"
 
+#include <gdk/gdkkeysyms.h>
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>
 
 #include <algorithm>
 #include <cmath>
 
+#include "config/program_texts.h"
 #include "ui/session/computer_name.h"
 #include "ui/session/screenshot.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/shortcuts.h"
+#include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tabs.h"
 
 namespace app {
@@ -50,6 +55,7 @@ session_page_t::session_page_t(application_t& application, session_frame_t& fram
 
 session_page_t::~session_page_t() {
     port_->close();
+    show_way_out(false);
 }
 
 void session_page_t::build() {
@@ -93,7 +99,8 @@ void session_page_t::build() {
     views_.add(monitors_, panel_tabs_);
     tools_.add(views_);
     tool_pieces_ = add_pieces(tools_, parts_of(*this).tools);
-    frame().tools().add(tools_);
+    frame().tools().add(std::make_unique<shortcut_area_t>(
+        tools_, std::vector<shortcut_t>{{"Escape", {this, &session_page_t::go_back}}}));
     port_->open();
     update_status();
 }
@@ -167,7 +174,7 @@ const char* session_page_t::unfinished() const {
 
 void session_page_t::on_dialog_closed() {
     if (std::exchange(gets_keyboard_back_, false))
-        shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();
+        go_back();
 }
 
 void session_page_t::add_farewell(column_t& dialog) {
@@ -278,6 +285,7 @@ void session_page_t::update_tabs() {
 
 void session_page_t::show_name() {
     const computer_name_t name = computer_name(session());
+    name_field(area_, name.title);
     frame().show_computer(name.address, calling_panel_ || has_unseen_ ? news_mark + name.title : name.title);
 }
 
@@ -288,6 +296,7 @@ void session_page_t::set_fullscreen(bool on) {
     frame().set_full_screen(on);
     lay_header();
     show_header(true); // until the pointer leaves it, so that the way back has been seen
+    go_back();         // it may have been in the header
 }
 
 // --- What the user does
@@ -380,6 +389,7 @@ bool session_page_t::on_button(const area_button_t& button) {
     if (button.button >= std::size(presses))
         return false;
     const uint32_t press = presses[button.button];
+    has_way_out_ = false;
     last_use_ms_ = monotonic_ms();
     const bool has_rested = view_.is_resting() && !button.is_down;
     is_pressed_ = button.is_down;
@@ -400,6 +410,7 @@ bool session_page_t::on_button(const area_button_t& button) {
 bool session_page_t::on_wheel(const area_wheel_t& wheel) {
     if (wheel.steps.y == 0)
         return false;
+    has_way_out_ = false;
     // Without the focus, nobody would tell when they go up.
     const uint32_t modifiers = has_focus_ ? wheel.modifiers : 0;
     send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y * wheel_step), modifiers);
@@ -407,6 +418,9 @@ bool session_page_t::on_wheel(const area_wheel_t& wheel) {
 }
 
 bool session_page_t::on_key(const area_key_t& key) {
+    if (session().is_recording()) // nobody is there: all keys are for this window
+        return false;
+    const bool wants_out = is_way_out(key);
     if (key.is_down && !view_.is_seen()) // it isn't meant for what nobody sees
         return true;
     last_use_ms_ = monotonic_ms();
@@ -416,7 +430,25 @@ bool session_page_t::on_key(const area_key_t& key) {
                                 .state = key.modifiers,
                                 .is_down = key.is_down,
                                 .time = key.time});
+    if (wants_out) {
+        is_header_asked_ = true;
+        show_header(true);
+        gtk_widget_child_focus(tools_.gtk(), GTK_DIR_TAB_FORWARD);
+    }
     return true;
+}
+
+// Control and Alt, and nothing beside them: the keyboard comes back to this window, as in viewers of virtual
+// machines. The other computer gets them, too, and makes nothing of them.
+bool session_page_t::is_way_out(const area_key_t& key) {
+    const bool is_control = key.keyval == GDK_KEY_Control_L || key.keyval == GDK_KEY_Control_R;
+    const bool is_alt = key.keyval == GDK_KEY_Alt_L || key.keyval == GDK_KEY_Alt_R;
+    if (!key.is_down)
+        return std::exchange(has_way_out_, false);
+    const uint32_t others = key.modifiers & gtk_accelerator_get_default_mod_mask();
+    has_way_out_ = has_hostkey_.get() &&
+                   ((is_control && others == GDK_MOD1_MASK) || (is_alt && others == GDK_CONTROL_MASK));
+    return false;
 }
 
 // Who only watches, as a recording, needs them to leave the window.
@@ -440,12 +472,29 @@ void session_page_t::show_pointer() {
     view_.set_active(session().is_recording() || (has_window_focus_ && !is_menu_open_));
 }
 
+// In the window's title, as in viewers of virtual machines.
+void session_page_t::show_way_out(bool on) {
+    on = on && has_hostkey_.get() && !session().is_recording();
+    const string_t title = window_title(application().surroundings().settings);
+    frame().window().set_title(on ? title + " - " + tr("kl.session.way_out") : title);
+    if (on)
+        announce(area_, tr("kl.session.way_out"));
+}
+
+void session_page_t::go_back() {
+    shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();
+}
+
 void session_page_t::on_focus(bool has_it) {
     has_focus_ = has_it;
     gets_keyboard_back_ = !has_it && dialogs().has_dialog();
     update_grab();
-    if (has_it)
+    show_way_out(has_it);
+    if (has_it) {
+        if (std::exchange(is_header_asked_, false) && frame().is_full_screen() && !is_header_held_)
+            show_header(false);
         return away_.stop();
+    }
     grab_.release();
     session().input().release(); // whatever goes up now, this page doesn't hear of it
     is_pressed_ = false;
@@ -465,6 +514,8 @@ void session_page_t::on_menu(bool is_open) {
     update_grab();
     if (is_open)
         grab_.release();
+    else
+        go_back(); // whoever has chosen goes on over there
 }
 
 void session_page_t::select_monitor(uint8_t index) {

@@ -73,6 +73,9 @@ private:
     bool on_button(const area_button_t& button);
     bool on_wheel(const area_wheel_t& wheel);
     bool on_key(const area_key_t& key);
+    bool is_way_out(const area_key_t& key);
+    void show_way_out(bool on);
+    void go_back(); // to what stands below the header
     void on_focus(bool has_it);
     void on_away();
     bool sends_hotkeys();
@@ -124,6 +127,10 @@ private:
     bool is_menu_open_ = false;
     bool waits_for_full_screen_ = false; // until the user turns to this page
     bool has_focus_ = false;
+    const setting_t<bool> has_hostkey_{
+        application().surroundings().settings, layer_id_t::none, "kl.image.enable_hostkey"};
+    bool has_way_out_ = false;     // once both keys are up
+    bool is_header_asked_ = false; // by them
     bool has_window_focus_ = false;
     bool gets_keyboard_back_ = false; // a dialog has taken it
     uint64_t last_use_ms_ = 0;

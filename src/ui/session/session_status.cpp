@@ -15,18 +15,20 @@ constexpr color_t faint = {64, 64, 64, 80}; // as drawings of what is switched o
 
 class privacy_icon_t final : public session_piece_t {
 public:
-    explicit privacy_icon_t(session_t& session) : session_(session) { add(icon_); }
+    explicit privacy_icon_t(session_t& session) : session_(session) { add(icon_, check_); }
     void refresh() override {
         const bool is_private = session_.permission_state(permission_id_t::privacy_feature).is_active();
         icon_.set({"eye_crossed_out", 16, is_private ? strong_blue : faint});
         icon_.set_tooltip(
             tr(is_private ? "kl.status.tooltip.privacy" : "kl.status.tooltip.privacy_disabled"));
+        check_.set_visible(is_private); // not by colour alone
         set_visible(session_.is_live() && session_.is_for(peer::session_channel_bit_t::tramix));
     }
 
 private:
     session_t& session_;
     image_t icon_;
+    image_t check_{{"check", 8, strong_blue}};
 };
 
 class load_icons_t final : public session_piece_t {

@@ -69,6 +69,10 @@ void control_t::set_content(child_t content) {
     gtk_container_add(GTK_CONTAINER(gtk()), take(std::move(content)).widget);
 }
 
+void control_t::keep_for_pointer() {
+    gtk_widget_set_can_focus(gtk(), FALSE);
+}
+
 void control_t::show_hand() {
     has_hand_ = true;
 }
@@ -158,10 +162,15 @@ bool control_t::on_expose(GdkEventExpose* event) {
     return false; // the content is drawn over it
 }
 
-link_area_t::link_area_t(child_t content, callable_t<void()> clicked) : control_t(keys_t::none) {
+link_area_t::link_area_t(child_t content, callable_t<void()> clicked) : control_t(keys_t::space_and_return) {
     set_content(std::move(content));
     on_click(std::move(clicked));
     show_hand();
+}
+
+void link_area_t::draw(cairo_t* to, extent_t size) {
+    if (is_focused())
+        frame(to, rect_t(size), strong_blue);
 }
 
 text_link_t::text_link_t(const string_t& text, callable_t<void()> clicked, text_style_t style)

@@ -15,6 +15,7 @@ class control_t : public container_t {
 public:
     ~control_t() override;
     void on_click(callable_t<void()> clicked) { clicked_ = std::move(clicked); }
+    void keep_for_pointer(); // keys do the same in another way, as in the field that it stands in
 
     // For screen readers; see spoken.h.
     virtual spoken_role_t role() const { return spoken_role_t::button; }
@@ -62,6 +63,9 @@ private:
 class link_area_t : public control_t {
 public:
     link_area_t(child_t content, callable_t<void()> clicked);
+
+private:
+    void draw(cairo_t* to, extent_t size) override;
 };
 inline std::unique_ptr<link_area_t> link_area(child_t content, callable_t<void()> clicked) {
     return std::make_unique<link_area_t>(std::move(content), std::move(clicked));

@@ -106,10 +106,12 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_state_changed>("state-changed");
 
     if (style.can_be_cleared) {
-        add(link_area(image({"cross", 12, color_t::grey(160, 255)}), [this] {
+        auto cross = link_area(image({"cross", 12, color_t::grey(160, 255)}), [this] {
             grab_focus();
             gtk_editable_delete_text(GTK_EDITABLE(entry_), 0, -1);
-        }));
+        });
+        cross->keep_for_pointer();
+        add(std::move(cross));
     }
 }
 

@@ -6,7 +6,7 @@
 namespace app {
 
 icon_button_t::icon_button_t(const icon_button_style_t& style, const radio_group_t* group)
-    : toggle_t(keys_t::none, buttons_t::left, style.stays_on, group) {
+    : toggle_t(keys_t::space_and_return, buttons_t::left, style.stays_on, group) {
     set_style(style);
 }
 
@@ -38,6 +38,9 @@ void icon_button_t::draw(cairo_t* to, extent_t size) {
     const color_t over = is_hovered() && !is_pressed() ? style_.hovered_background : color_t();
     const color_t down = is_down ? style_.pressed_background : color_t();
     fill(to, rect_t(size), !over.is_transparent() ? over : !down.is_transparent() ? down : style_.background);
+
+    if (is_focused())
+        frame(to, rect_t(size), strong_blue);
 
     drawing_t drawing = style_.drawing;
     if (!is_enabled())

@@ -24,7 +24,7 @@ constexpr icon_button_style_t tool(const char* name) {
             .border = 4};
 }
 
-// A drawing to click, without text or frame. It never takes the focus; its tooltip says what it does.
+// A drawing to click, without text or frame. Its tooltip says what it does.
 class icon_button_t : public toggle_t {
 public:
     explicit icon_button_t(const icon_button_style_t& style, callable_t<void()> clicked = {});

@@ -16,14 +16,15 @@ number_entry_t::number_entry_t(const number_style_t& style, callable_t<void()> c
       changed_(std::move(changed)), entry_({.caption = style.caption, .caption_width = style.caption_width}) {
     atk_object_set_role(gtk_widget_get_accessible(entry_.field()), ATK_ROLE_SPIN_BUTTON);
     const auto step = [this](int32_t steps) { settle(static_cast<int64_t>(value()) + steps * step_); };
-    const auto arrow = [](const char* name) -> icon_button_style_t {
-        return {.drawing = {name, 9}, .border = 1};
+    const auto arrow = [step](const char* name, int32_t steps) {
+        auto made = std::make_unique<icon_button_t>(icon_button_style_t{.drawing = {name, 9}, .border = 1},
+                                                    [step, steps] { step(steps); });
+        made->keep_for_pointer();
+        return made;
     };
     if (!style.unit.is_empty())
         entry_.add(label(style.unit, {.color = disabled_grey}));
-    entry_.add(column({},
-                      std::make_unique<icon_button_t>(arrow("chevron_up"), [step] { step(1); }),
-                      std::make_unique<icon_button_t>(arrow("chevron_down"), [step] { step(-1); })));
+    entry_.add(column({}, arrow("chevron_up", 1), arrow("chevron_down", -1)));
     add(grow(entry_));
     set_value(style.least);
 

@@ -124,7 +124,7 @@ TEST(settings_page, is_told_to_screen_readers) {
 // Blanks and tabs are never wrapped. Somebody's cat may sit on the keys, or a caller send them.
 TEST(text_area, stays_as_wide_as_it_is) {
     gtk_thread_t& ui = test_windows().thread;
-    text_area_t area;
+    text_area_t area({.has_tabs = true});
     window_t window({.title = "test", .size = {300, 200}}, area);
     window.show();
     use_windows([&](test_desktop_t& desktop) {

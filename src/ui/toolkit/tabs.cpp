@@ -3,18 +3,21 @@
 #include <algorithm>
 
 #include "base/errors/exception.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/texts.h"
 
 namespace app {
 
 class tab_view_t::tab_t : public control_t {
 public:
     tab_t(const tab_style_t& style, callable_t<void()> clicked, callable_t<void()> closed)
-        : control_t(keys_t::none), label_("", {.font = "DejaVu Sans 10", .is_cut = true}),
+        : control_t(keys_t::space_and_return), label_("", {.font = "DejaVu Sans 10", .is_cut = true}),
           image_(style.drawing),
           cross_({.drawing = {"cross", 10}, .hovered = alert_red, .border = 3}, std::move(closed)) {
+        name_field(cross_, tr("kl.about.close"));
         cross_.set_visible(style.can_be_closed);
         image_.set_visible(static_cast<bool>(style.drawing));
         set_title(style.title);
@@ -53,6 +56,11 @@ private:
         rect_t open_below(size);
         open_below.bottom += scaled(1);
         frame(to, open_below, line_grey);
+        if (is_focused()) {
+            rect_t inner(size);
+            inner.inflate(-scaled(3));
+            frame(to, inner, strong_blue);
+        }
     }
 
     bool is_selected_ = false;

@@ -8,7 +8,7 @@ namespace app {
 struct text_area_style_t {
     extent_t size = {-1, 100};
     bool is_read_only = false;
-    bool has_tabs = true; // the Tab key writes one. Else it leads on
+    bool has_tabs = false; // the Tab key writes one. Else it leads on
     const char* font = "";
 };
 

@@ -4,7 +4,8 @@
 
 namespace app {
 
-// How far something has been played: a thin line. Where it is clicked, it wants to go on.
+// How far something has been played: a thin line. Where it is clicked, it wants to go on. The
+// arrow keys lead it on and back.
 //
 //   =========-------                              played, and on the way to an aim
 class time_line_t final : public control_t {
@@ -14,6 +15,7 @@ public:
 
 private:
     void click() override;
+    bool on_arrow(GdkEventKey* event);
     void draw(cairo_t* to, extent_t size) override;
 
     const callable_t<void(double)> chosen_;
