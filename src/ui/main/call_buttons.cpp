@@ -3,6 +3,7 @@
 #include "tunnels/tun_device.h"
 #include "ui/main/groups.h"
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/texts.h"
 
@@ -44,6 +45,7 @@ call_buttons_t::call_buttons_t(application_t& application, place_t place, callab
         else
             made = app::button(
                 "", clicked, {.drawing = {way.drawing}, .fill = quiet_grey, .has_outline = false});
+        name_field(*made, tr(way.name)); // the tooltip may tell at length why it can't be used
         add(centered(*made));
         buttons_.push_back({i, std::move(made)});
     }

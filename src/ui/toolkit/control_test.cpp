@@ -94,6 +94,14 @@ TEST(control, survives_what_its_handler_does) {
     });
 }
 
+TEST(image, is_called_by_its_tooltip) {
+    test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
+    image_t picture({"padlock", 16});
+    picture.set_tooltip("Encrypted");
+    EXPECT_STREQ(atk_object_get_name(gtk_widget_get_accessible(picture.gtk())), "Encrypted");
+}
+
 // In a list, the next line comes to the place of the one that goes. A double click is meant for one of them.
 TEST(control, is_not_clicked_by_the_second_half_of_a_double_click) {
     test_windows();

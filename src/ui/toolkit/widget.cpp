@@ -58,8 +58,11 @@ void widget_t::set_tooltip(const string_t& text) {
     char* const old = gtk_widget_get_tooltip_text(widget_);
     const bool is_new = valid != string_t(old); // GTK tells screen readers of the same text, too
     g_free(old);
-    if (is_new)
-        gtk_widget_set_tooltip_text(widget_, valid.is_empty() ? nullptr : valid.c_str());
+    if (!is_new)
+        return;
+    gtk_widget_set_tooltip_text(widget_, valid.is_empty() ? nullptr : valid.c_str());
+    if (GTK_IS_IMAGE(widget_)) // screen readers find no other name for it
+        atk_object_set_name(gtk_widget_get_accessible(widget_), valid.c_str());
 }
 // What GTK is told to request it takes even where the widget needs more, and cuts it. So it is told only
 // while the widget needs less.
