@@ -2,12 +2,14 @@
 #include <gtk/gtk.h>
 
 #include <atomic>
+#include <cmath>
 
 #include "ui/test_double_click.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/menu.h"
+#include "ui/toolkit/time_line.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -100,6 +102,25 @@ TEST(image, is_called_by_its_tooltip) {
     image_t picture({"padlock", 16});
     picture.set_tooltip("Encrypted");
     EXPECT_STREQ(atk_object_get_name(gtk_widget_get_accessible(picture.gtk())), "Encrypted");
+}
+
+TEST(time_line, takes_the_arrow_keys) {
+    test_windows();
+    std::atomic<int> percent = 50;
+    time_line_t line([&](double place) {
+        percent = static_cast<int>(std::lround(place * 100));
+        line.set(place, 0);
+    });
+    line.set(0.5, 0);
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, line));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.turn_to("test");
+        test_windows().thread.send([&] { line.grab_focus(); });
+        for (const char* const key : {"Right", "Right", "Left"})
+            desktop.press(key);
+        EXPECT_TRUE(eventually([&] { return percent == 52; }));
+    });
 }
 
 // In a list, the next line comes to the place of the one that goes. A double click is meant for one of them.
