@@ -13,11 +13,11 @@ function(kelvane_headers name)
     target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
     list(TRANSFORM arg_HEADERS REPLACE "(.+)" "<\\1>")
     target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
-    target_compile_options(${name} PRIVATE "SHELL:-iquote ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir")
+    target_compile_options(${name} PRIVATE "SHELL:-iquote \"${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir\"")
 endfunction()
 function(kelvane_use_headers target name)
     target_precompile_headers(${target} REUSE_FROM ${name})
-    target_compile_options(${target} PRIVATE "SHELL:-iquote ${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir")
+    target_compile_options(${target} PRIVATE "SHELL:-iquote \"${PROJECT_BINARY_DIR}/CMakeFiles/${name}.dir\"")
 endfunction()
 # Files include them without their folder, so that only GCC finds the compiled form beside the text. ccache and
 # clang's tools, which can do nothing with it, read the text.

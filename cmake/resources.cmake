@@ -19,7 +19,7 @@ function(kelvane_resources layer folder header function)
     list(TRANSFORM files PREPEND ${folder}/)
     set(sums ${CMAKE_CURRENT_BINARY_DIR}/resources.sums)
     add_custom_command(OUTPUT ${sums} DEPENDS ${files} VERBATIM
-        COMMAND sh -c "sha256sum \"$@\" | sed 's,^,// ,' >${sums}" sh ${files})
+        COMMAND sh -c "sha256sum \"$@\" | sed 's,^,// ,' >\"$0\"" ${sums} ${files})
     set_source_files_properties(${CMAKE_CURRENT_BINARY_DIR}/resources.cpp PROPERTIES OBJECT_DEPENDS ${sums})
     target_sources(${layer} PRIVATE ${CMAKE_CURRENT_BINARY_DIR}/resources.cpp)
 endfunction()
