@@ -97,6 +97,8 @@ constexpr struct {
     {"--auto-close", &command_line_args_t::auto_close},
     {"--volatile", &command_line_args_t::is_volatile},
     {"--accept-invitation", &command_line_args_t::accept_invitation},
+    {"--help", &command_line_args_t::help},
+    {"-h", &command_line_args_t::help},
 };
 
 // Options with a value that must be there.
@@ -157,6 +159,28 @@ std::optional<char_view_t> settings_name(char_view_t argument, char_view_t optio
 }
 
 } // namespace
+
+constexpr char command_line_help[] = R"(Usage: kelvane [ADDRESS] [OPTIONS]
+
+Opens the window, and calls the computer with that address. With an address:
+  --with-password     log in with the password that standard input brings
+  --fullscreen        fill the screen
+  --file-transfer     only copy files
+  --vpn               only connect the networks
+  --auto-close        end the window with the session
+
+  --play FILE         play a recording
+  --settings          open the settings
+
+For scripts:
+  --get-id            print this computer's ID, or its alias, or "online" or "offline"
+  --get-alias
+  --get-status
+  --set-password [PROFILE]
+                      as root: take the password for unattended access from standard input
+  --finish-update     as root: install a new release now, whoever is connected
+  --version
+)";
 
 command_line_args_t::command_line_args_t(std::span<const char* const> arguments,
                                          process_mode_t default_mode) {
@@ -259,8 +283,8 @@ void command_line_args_t::parse(string_array_t arguments) {
             parameters.push(argument);
         else if (accept_invitation)
             invitation = blob_from_hex(argument);
-        else
-            set_connect_address(argument);
+        else if (!set_connect_address(argument) && argument.starts_with('-'))
+            unknown.push(argument);
     }
 }
 

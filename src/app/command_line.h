@@ -38,7 +38,7 @@ struct command_line_args_t {
 
     bool diagnostics = false, new_install = false, clean = false, show_settings = false, fullscreen = false,
          silent = false, with_password = false, plain = false, file_transfer = false, vpn = false,
-         raw_gdi = false, auto_close = false, is_volatile = false, accept_invitation = false;
+         raw_gdi = false, auto_close = false, is_volatile = false, accept_invitation = false, help = false;
     bool dont_update = true; // always
 
     string_t connect_address; // of the computer to call, as typed; "" for none
@@ -49,6 +49,7 @@ struct command_line_args_t {
     blob_t invitation;
     array_t<int32_t> unblock_numbers;
     string_array_t parameters; // free arguments of the modes that take some
+    string_array_t unknown;    // options that mean nothing
 
     // Takes an address as users type it, or a link. False where it is none; then everything stays.
     bool set_connect_address(char_view_t text);
@@ -57,6 +58,9 @@ private:
     void set_mode(process_mode_t its_mode);
     void parse(string_array_t arguments);
 };
+
+// What scripts and users can rely on.
+extern const char command_line_help[];
 
 // The option that leads to a mode, to name it in messages and to start it. "" for a number without one.
 char_view_t option_of(process_mode_t mode);

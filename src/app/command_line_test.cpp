@@ -133,5 +133,29 @@ TEST(command_line, finds_the_address_in_what_users_and_links_say) {
     }
 }
 
+TEST(command_line, names_what_it_does_not_know_and_goes_on) {
+    const command_line_args_t arguments = parse("--fullscren -x 123456789 --vpn");
+    ASSERT_EQ(arguments.unknown.count(), 2u);
+    EXPECT_EQ(arguments.unknown.at(0), "--fullscren");
+    EXPECT_EQ(arguments.unknown.at(1), "-x");
+    EXPECT_EQ(arguments.connect_address, "123456789");
+    EXPECT_TRUE(arguments.vpn);
+}
+
+TEST(command_line, has_all_that_its_help_tells) {
+    EXPECT_TRUE(parse("-h").help);
+    std::istringstream lines(command_line_help);
+    int count = 0;
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        std::string option;
+        if (!(words >> option) || !option.starts_with("--"))
+            continue;
+        ++count;
+        EXPECT_EQ(parse(option == "--play" ? "--play film.kelvane" : option).unknown.count(), 0u) << option;
+    }
+    EXPECT_GT(count, 10);
+}
+
 } // namespace
 } // namespace app

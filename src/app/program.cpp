@@ -125,6 +125,10 @@ int run_program(int argc, char** argv, std::span<const role_t> more) {
     const auto arguments = read_arguments(argc, argv);
     if (!arguments)
         return 1;
+    if (arguments->help)
+        return std::fputs(command_line_help, stdout) < 0 || std::fflush(stdout) != 0;
+    for (uint32_t i = 0; i < arguments->unknown.count(); ++i)
+        std::fprintf(stderr, "There is no option %s: see --help\n", arguments->unknown.at(i).c_str());
     hide_password({argv + 1, argv + argc}, arguments->uri_password);
     const role_t* const role = find_role(arguments->mode, more);
     if (const string_t missing = find_missing(*arguments, role); !missing.is_empty()) {
