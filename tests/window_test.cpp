@@ -197,6 +197,15 @@ TEST_F(main_window, finds_the_service_again) {
     desktop.wait_for("Client Offline");
 }
 
+// Else only who calls him would learn it.
+TEST_F(main_window, says_that_a_desktop_on_wayland_cannot_be_seen) {
+    const std::string folder = installation("own").given_folders().user.c_str();
+    const child_process_t program =
+        desktop.start({PROGRAM, "--user-path", folder, "--global-cfg-path", folder},
+                      {"WAYLAND_DISPLAY=wayland-0", "DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"});
+    desktop.wait_for("Others can't see your screen here: this desktop runs on Wayland, not on X11.");
+}
+
 // Somebody waits to be called, and touches nothing.
 TEST_F(main_window, finds_a_service_that_did_not_start_at_first) {
     const child_process_t program = start("own");

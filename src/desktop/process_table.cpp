@@ -183,6 +183,13 @@ environment_t environment_of_programs(const login_session_t& session) {
     return display == displays.end() ? environment_t() : vote(display->second);
 }
 
+display_server_t server_of(environment_t environment) {
+    // A Wayland desktop has an X server, too, but that shows only some of its windows.
+    if (!environment["WAYLAND_DISPLAY"].is_empty() || environment["XDG_SESSION_TYPE"] == "wayland")
+        return display_server_t::other;
+    return environment["DISPLAY"].is_empty() ? display_server_t::none : display_server_t::x11;
+}
+
 } // namespace
 
 std::vector<process_info_t> list_processes(uint32_t user_id) {
@@ -254,13 +261,11 @@ string_t login_session_display(const login_session_t& session) {
 }
 
 display_server_t login_session_server(const login_session_t& session) {
-    if (session.is_x11)
-        return display_server_t::x11;
-    environment_t environment = environment_of_programs(session);
-    // A Wayland desktop has an X server, too, but that shows only some of its windows.
-    if (!environment["WAYLAND_DISPLAY"].is_empty() || environment["XDG_SESSION_TYPE"] == "wayland")
-        return display_server_t::other;
-    return environment["DISPLAY"].is_empty() ? display_server_t::none : display_server_t::x11;
+    return session.is_x11 ? display_server_t::x11 : server_of(environment_of_programs(session));
+}
+
+display_server_t own_server() {
+    return server_of(process_environment(getpid(), getuid()));
 }
 
 } // namespace app

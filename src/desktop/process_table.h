@@ -46,5 +46,6 @@ string_t login_session_display(const login_session_t& session);
 // until then it has none.
 enum class display_server_t { none, x11, other };
 display_server_t login_session_server(const login_session_t& session);
+display_server_t own_server(); // that of this process
 
 } // namespace app

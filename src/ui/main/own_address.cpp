@@ -3,6 +3,7 @@
 #include "base/net/host.h"
 #include "base/text/display_text.h"
 #include "config/program_texts.h"
+#include "desktop/process_table.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/texts.h"
 
@@ -21,9 +22,15 @@ own_address_t relay_address(const config_store_t& settings) {
             .other = id ? string_format(runtime_format(tr("kl.connect.id.tooltip")), id) : string_t()};
 }
 
+// Whom he tells his address would call in vain.
+const char* help_for_reachable(const char* on_x11) {
+    static const bool is_seen = own_server() != display_server_t::other;
+    return is_seen ? on_x11 : "kl.connect.share.help.wayland";
+}
+
 string_t relay_help(const vorlix::relay_status_t& relay) {
     if (relay.state == relay_state_t::connected)
-        return tr("kl.connect.share.help");
+        return tr(help_for_reachable("kl.connect.share.help"));
     if (relay.state == relay_state_t::failed) // for good
         return app_status_text(translations(), relay.last_result);
     if (relay.state == relay_state_t::connecting && relay.waits == 0)
@@ -54,7 +61,7 @@ own_address_t find_own_address(application_t& application) {
     string_t address = own.to_string();
     if (state->port != vorlix::usual_port) // nobody needs to type that
         address += string_format(":%u", state->port);
-    return {address, tr("kl.connect.share.help.local")};
+    return {address, tr(help_for_reachable("kl.connect.share.help.local"))};
 }
 
 bool names_relay(const config_store_t& settings) {
