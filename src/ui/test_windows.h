@@ -34,6 +34,9 @@ struct test_windows_t {
     }
     bool prepare() { // what GTK asks for when it starts
         log_set_file_path(desktop.path("log"));
+        // It keeps the size of its dialogs there, and loses a little memory when it has to make that folder.
+        std::filesystem::create_directories(desktop.path("config/gtk-2.0"));
+        setenv("XDG_CONFIG_HOME", desktop.path("config").c_str(), 1);
         if (test_dpi() != 96)
             desktop.run({"sh", "-c", "echo Xft.dpi: $DPI | xrdb -nocpp -merge"});
         return true;
