@@ -40,8 +40,9 @@ namespace base {
 
 constexpr uint32_t ordinary_user_id = 65534; // "nobody": has no rights, and isn't a system's own user
 
-// From here on, ten users whose processes are all of this test: others run at the same time.
-inline const uint32_t own_users = 1000000 + 10 * static_cast<uint32_t>(getpid());
+// From here on, ten users whose processes are all of this test: others run at the same time. A namespace of
+// an ordinary user has them, too.
+inline const uint32_t own_users = 10000 + 10 * (static_cast<uint32_t>(getpid()) % 5000);
 
 struct test_program_t {
     std::vector<std::string> arguments = {};   // the first is the program, a path or a name

@@ -178,6 +178,7 @@ TEST(polkit_subject, is_in_the_session_of_who_sits_there) {
         ASSERT_EQ(unshare(CLONE_NEWNS), 0);
         ASSERT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
         ASSERT_EQ(mount("none", "/proc", "tmpfs", 0, nullptr), 0);
+        constexpr int other = 5000000; // no process of this computer has such a number
         const struct {
             int pid;
             uint32_t user;
@@ -185,11 +186,11 @@ TEST(polkit_subject, is_in_the_session_of_who_sits_there) {
             int subject;
         } processes[] = {
             {getpid(), 0, "/system.slice/own.service", getpid()},
-            {2, anna, "/system.slice/own.service", 3},
-            {3, anna, "/user.slice/user-1001.slice/session-3.scope", 3},
-            {4, anna, "/user.slice/user-1001.slice/session-4.scope", 4}, // a remote shell
-            {5, ben, "/system.slice/own.service", 5},
-            {6, ben, "/user.slice/user-1002.slice/session-5.scope", 6},
+            {other + 2, anna, "/system.slice/own.service", other + 3},
+            {other + 3, anna, "/user.slice/user-1001.slice/session-3.scope", other + 3},
+            {other + 4, anna, "/user.slice/user-1001.slice/session-4.scope", other + 4}, // a remote shell
+            {other + 5, ben, "/system.slice/own.service", other + 5},
+            {other + 6, ben, "/user.slice/user-1002.slice/session-5.scope", other + 6},
         };
         for (const auto& process : processes) {
             const std::string folder = "/proc/" + std::to_string(process.pid);

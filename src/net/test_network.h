@@ -158,7 +158,7 @@ inline int test_machine_t::lay_out(int ready) const {
         mount --make-rprivate / && mount -t proc proc /proc && mount -t sysfs sysfs /sys || exit 1
         ip link set lo up && hostname machine || exit 1
         mkdir -p etc home/anna home/ben root run/user/1001 tmp/etc var/log var/lib/xkb
-        mount --bind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
+        mount --rbind /etc tmp/etc && ln -s $(ls -d /etc/* | sed s,^,/tmp,) etc || exit 1
         rm -f etc/passwd etc/group etc/resolv.conf etc/kelvane etc/xdg
         mkdir -p etc/xdg/autostart || exit 1
         (echo "anna:x:1001:1001::/home/anna:/bin/sh"; echo "ben:x:1002:1002::/home/ben:/bin/sh"; cat /etc/passwd) >etc/passwd
