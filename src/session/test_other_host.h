@@ -83,6 +83,8 @@ public:
     // What else the far end takes, from the next open() on.
     void add_handlers(std::vector<record_handler_t> handlers) { handlers_ = std::move(handlers); }
 
+    surface_t picture = noise_surface({640, 400}); // what let_in() shows
+
     // After the session has called open().
     void let_in(const peer::version_record_t& program, std::initializer_list<permission_id_t> granted,
                 int monitors = 1, uint32_t channels = 125) {
@@ -105,9 +107,9 @@ public:
             auto& screen = screens_[name];
             if (!screen) {
                 screen = std::make_unique<frame_producer_t>(name);
-                screen->submit(noise_surface({640, 400}));
+                screen->submit(copy_of(picture));
             }
-            shown.push_back({.name = name, .rect = rect_t({640 * i, 0}, {640, 400})});
+            shown.push_back({.name = name, .rect = rect_t({picture.width() * i, 0}, picture.size())});
         }
         sender_.set_layout(screen_layout_t(std::move(shown)));
         sender_.set_enabled(true);

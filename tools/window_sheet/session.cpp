@@ -57,6 +57,33 @@ TEST_F(viewer_windows, session) {
     });
 }
 
+// For the head of the README: docs/session.png.
+TEST_F(viewer_windows, session_at_work) {
+    test_desktop_t other({960, 460});
+    other.run({"xsetroot", "-solid", "#2f5d7c"});
+    other.start_window_manager();
+    const std::string letter = other.path("Offer.txt");
+    write_file(letter,
+               "Dear Ms Novak,\n\nthank you for your call. The new printer costs 240 euros,\n"
+               "and we bring it on Thursday.\n\nKind regards\nAnna Berg\n");
+    const child_process_t editor =
+        other.start({"env", "GTK_MODULES=", "GSETTINGS_BACKEND=memory", "mousepad", letter});
+    other.wait_for_window(".*Offer.txt.*");
+    sleep_ms(2000); // they draw
+    const std::string pixels = other.run({"import", "-window", "root", "-depth", "8", "bgra:-"});
+    surface_t shown({960, 460}, pixel_format_t::x8r8g8b8);
+    for (int32_t y = 0; y < shown.height(); ++y)
+        pixels.copy(reinterpret_cast<char*>(shown.row(y)), shown.width() * 4, size_t{960} * 4 * y);
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.picture = shown;
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.wait_for("Actions");
+        take_picture("session at work");
+    });
+}
+
 // With what Linux hosts don't have.
 TEST_F(viewer_windows, session_with_another_system) {
     use_windows([&](test_desktop_t& desktop) {
