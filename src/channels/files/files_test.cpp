@@ -223,6 +223,8 @@ TEST_F(files_of_a_session, go_on_after_a_lost_line_where_they_were) {
     stat((here() / "d").c_str(), &status);
     EXPECT_EQ(status.st_mode & 07777, 0500u);
     EXPECT_TRUE(has_time());
+    for (const fs::path& folder : {there(), here()})
+        chmod((folder / "d").c_str(), 0700); // or only root could take it away
 }
 
 // He answers as if nothing had come yet. Archives give all of their files the same time, so some are others.
