@@ -46,7 +46,7 @@ private:
     const void* bottom_ = nullptr;
     size_t size_ = 0;
     void* fake_stack_ = nullptr;
-    void* tsan_fiber_ = nullptr;
+    [[maybe_unused]] void* tsan_fiber_ = nullptr;
     unsigned int valgrind_id_ = 0;
 };
 

@@ -55,11 +55,11 @@ const Notice* msg_cast(const msg_t& message, const sender_t& sender) {
         explicit name(FIBER_EACH(FIBER_PARAMETER, FIBER_COMMA, FIBER_STRIP all))                             \
             : base base_arguments __VA_OPT__(, ) FIBER_EACH(FIBER_INITIALIZER, FIBER_COMMA, __VA_ARGS__) {}  \
         static uint32_t type_id() {                                                                          \
-            static const uint32_t id_ = ::fiber::msg_type_id_next();                                         \
-            return id_;                                                                                      \
+            static const uint32_t own_type = ::fiber::msg_type_id_next();                                    \
+            return own_type;                                                                                 \
         }                                                                                                    \
         const char* type_name() const override { return #name; }                                             \
-        bool is_a(uint32_t id_) const override { return id_ == type_id() || base::is_a(id_); }               \
+        bool is_a(uint32_t type) const override { return type == type_id() || base::is_a(type); }            \
     }
 #define FIBER_MEMBER(type, name) type const name;
 #define FIBER_PARAMETER(type, name) type name##_

@@ -17,7 +17,7 @@
 
 namespace base {
 
-class config_layer_t;
+struct config_layer_t;
 class config_observer_t;
 
 // The layers of the configuration, by rank: a value in a higher one hides those below it. The numbers travel
