@@ -73,7 +73,11 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
     next_.set_tooltip(tr("kl.abook.page.next"));
     content_.add(grow(row({}, tags_, upright_rule(), grow(column({}, filters_, notice_area_, grow(list_))))));
     add(grow(dialogs_));
-    dialogs_.on_close({this, &address_book_page_t::add_waiting});
+    dialogs_.on_open([this] { bar_.offer_forms(!dialogs_.has_form()); });
+    dialogs_.on_close([this] {
+        bar_.offer_forms(true);
+        add_waiting();
+    });
     bar_.search().on_focus([this](bool has_it) { is_leaving_search_ &= has_it; });
     port_.open();
     query_ = {.sort_key = query_.sort_key, .sort_order = query_.sort_order, .page_size = page_size()};

@@ -49,6 +49,11 @@ void book_bar_t::show_book(const string_t& name, bool is_there) {
     search_.set_enabled(is_there);
 }
 
+void book_bar_t::offer_forms(bool on) {
+    book_.set_enabled(on);
+    add_.set_enabled(on);
+}
+
 void book_bar_t::show_order(bool is_descending) {
     order_.show({is_descending ? "sort_down" : "sort_up", 18}, {});
 }

@@ -23,6 +23,7 @@ public:
     explicit book_bar_t(const calls_t& calls);
 
     void show_book(const string_t& name, bool is_there);
+    void offer_forms(bool on); // else one is open, which they would replace
     void show_order(bool is_descending);
     void show_look(uint32_t look);
     void show_page(uint32_t page, uint32_t pages);

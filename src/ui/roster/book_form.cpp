@@ -5,7 +5,10 @@
 namespace app {
 
 book_form_t::book_form_t(entry_actions_t& of, const form_style_t& style)
-    : dialog_t({.drawing = {"phone_book", 48, strong_blue}, .title = tr(style.title), .width = style.width}),
+    : dialog_t({.drawing = {"phone_book", 48, strong_blue},
+                .title = tr(style.title),
+                .width = style.width,
+                .is_form = true}),
       of_(of), ok_(tr(style.ok), {this, &book_form_t::accept}, filled(accept_green, dialog_button.size)),
       cancel_(style.cancel ? tr(style.cancel) : string_t(), {this, &book_form_t::cancel}, dialog_button),
       patience_([this] {

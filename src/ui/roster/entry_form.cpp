@@ -39,7 +39,9 @@ public:
         show_book();
     }
     void grab_focus() override {
-        if (moves_ || books().books().empty())
+        const bool has_no_book =
+            books().books().empty() && books().state() == address_books_t::state_t::there;
+        if (moves_ || has_no_book)
             book_field_.grab_focus();
         else
             addresses_.grab_focus();

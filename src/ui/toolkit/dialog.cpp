@@ -2,11 +2,13 @@
 
 #include <gdk/gdkkeysyms.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tile_view.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
@@ -19,7 +21,8 @@ constexpr color_t panel_grey = color_t::grey(250, 255); // that of accented()
 dialog_t::dialog_t(const dialog_style_t& style)
     : column_t({.panel = {.is_backdrop = style.has_backdrop}}), is_form(style.is_form), title_("", heading),
       body_({.spacing = 10, .panel = {.background = panel_grey}}), buttons_({.spacing = 10}) {
-    const extent_t width = {style.width, -1};
+    constexpr int32_t margins = 30;
+    const extent_t width = {std::min(style.width, screen_size().width - margins), -1};
     add(filler(),
         row({},
             filler(),
@@ -144,6 +147,7 @@ void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
     add(grow(*shield_));
     announce(*dialog_);
     grab_focus();
+    call_handler(opened_);
 }
 
 void dialog_area_t::grab_focus() {

@@ -114,12 +114,13 @@ public:
     bool has_dialog() const override { return dialog_ != nullptr; }
     bool has_form() const { return dialog_ && dialog_->is_form; }
     void grab_focus() override; // for the dialog, if there is one
+    void on_open(callable_t<void()> opened) { opened_ = std::move(opened); }
     void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // the content is back
 
 private:
     void keep_focus(GtkWidget* widget);
 
-    callable_t<void()> closed_;
+    callable_t<void()> opened_, closed_;
     GtkWidget* before_ = nullptr; // had the focus in the content, and is still there
     column_t content_;
     std::unique_ptr<shield_t> shield_;
