@@ -40,8 +40,12 @@ inline bool is_whole(GtkWidget* text) {
         gtk_widget_get_allocation(box, &room);
         point_t at;
         gtk_widget_translate_coordinates(text, box, 0, 0, &at.x, &at.y);
-        if (GTK_IS_VIEWPORT(box)) // which scrolls upwards and downwards
-            return at.x >= 0 && at.x + own.width <= room.width;
+        if (GTK_IS_VIEWPORT(box)) { // which scrolls upwards and downwards, and perhaps sideways
+            GtkPolicyType sideways = GTK_POLICY_NEVER;
+            if (GtkWidget* const area = gtk_widget_get_parent(box); GTK_IS_SCROLLED_WINDOW(area))
+                gtk_scrolled_window_get_policy(GTK_SCROLLED_WINDOW(area), &sideways, nullptr);
+            return sideways != GTK_POLICY_NEVER || (at.x >= 0 && at.x + own.width <= room.width);
+        }
         if (at.x < 0 || at.y < 0 || at.x + own.width > room.width || at.y + own.height > room.height)
             return false;
     }

@@ -45,6 +45,34 @@ struct test_windows_t {
     const bool is_ready;
     gtk_thread_t thread;
 };
+
+// A desktop's panel at the lower edge of its screen, which the window manager keeps free. For their thread.
+class test_panel_t {
+public:
+    explicit test_panel_t(int32_t height) : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)) {
+        gtk_window_set_type_hint(GTK_WINDOW(window_), GDK_WINDOW_TYPE_HINT_DOCK);
+        gtk_window_set_accept_focus(GTK_WINDOW(window_), FALSE);
+        gtk_window_set_default_size(GTK_WINDOW(window_), gdk_screen_width(), height);
+        gtk_window_move(GTK_WINDOW(window_), 0, gdk_screen_height() - height);
+        gtk_widget_realize(window_);
+        const long edges[] = {0, 0, 0, height};
+        gdk_property_change(gtk_widget_get_window(window_),
+                            gdk_atom_intern("_NET_WM_STRUT", FALSE),
+                            gdk_atom_intern("CARDINAL", FALSE),
+                            32,
+                            GDK_PROP_MODE_REPLACE,
+                            reinterpret_cast<const guchar*>(edges),
+                            4);
+        gtk_widget_show(window_);
+    }
+    test_panel_t(const test_panel_t&) = delete;
+    test_panel_t& operator=(const test_panel_t&) = delete;
+    ~test_panel_t() { gtk_widget_destroy(window_); }
+
+private:
+    GtkWidget* const window_;
+};
+
 inline test_windows_t& test_windows() { // GTK can't change its display, so there is one for all tests
     static test_windows_t windows;
     return windows;
@@ -63,7 +91,8 @@ inline bool are_ready_for_keys() {
     bool is_open = false, has_them = false;
     GList* const windows = gtk_window_list_toplevels();
     for (const GList* each = windows; each; each = each->next) {
-        is_open |= gtk_widget_get_mapped(GTK_WIDGET(each->data)) != 0;
+        is_open |= gtk_widget_get_mapped(GTK_WIDGET(each->data)) &&
+                   gtk_window_get_accept_focus(GTK_WINDOW(each->data));
         has_them |= gtk_window_is_active(GTK_WINDOW(each->data)) != 0;
     }
     g_list_free(windows);

@@ -26,8 +26,10 @@ class sheet_t : public testing::Environment {
             std::filesystem::create_directories(folder);
         test_windows();
         EXPECT_EQ(ui_scale(), test_dpi() / 96.0);
+        panel_.emplace(scaled(30));
     }
     void TearDown() override {
+        panel_.reset();
         if (const char* const folder = std::getenv("SHEET")) {
             const std::string command = // more pictures at once wouldn't fit into its memory
                 "cd '" + std::string(folder) +
@@ -37,13 +39,17 @@ class sheet_t : public testing::Environment {
             EXPECT_EQ(std::system(command.c_str()), 0);
         }
     }
+
+    std::optional<test_panel_t> panel_;
 };
 [[maybe_unused]] const testing::Environment* const sheet = testing::AddGlobalTestEnvironment(new sheet_t);
 
 } // namespace
 
 void take_picture(const std::string& name) {
-    EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << name << " cuts off:" << cut_texts();
+    constexpr auto layout = std::chrono::seconds(5); // there may be many that are cut
+    EXPECT_TRUE(eventually([] { return cut_texts().empty(); }, layout))
+        << name << " cuts off:" << cut_texts();
     if (const std::string english = foreign_texts(); !english.empty())
         ADD_FAILURE() << name << " says in English:" << english;
     if (const char* const folder = std::getenv("SHEET")) {

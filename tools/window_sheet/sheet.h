@@ -7,10 +7,12 @@
 //
 //   mkdir /tmp/sheet; SHEET=/tmp/sheet build/dev/tools/window_sheet        # and "sheet 101.png" ...
 //
-// The screen is a small one, unless SCREEN says something else: SCREEN=1920x1080. Only some:
-// --gtest_filter=*menus*
+// The screen is a small one with a panel at its edge, unless SCREEN says something else: SCREEN=1920x1080.
+// Only some: --gtest_filter=*menus*
 //
-// As on a denser screen, which has as many more pixels: DPI=144
+// As on a denser screen, which has as many more pixels: DPI=144. So two small laptops are
+//
+//   SCREEN=911x512 DPI=144    and    SCREEN=640x400 DPI=192
 //
 // In another language: SPEAK=de. "SPEAK=long" is one that nobody speaks, "[Ŝéttîñgš ~~~~~~~]", whose texts
 // are as long as the longest translations. The tests go on reading English. Chinese, Japanese and Korean need

@@ -10,8 +10,8 @@ namespace base {
 
 // Whether something comes true while a loaded machine still has a chance.
 template <class Condition>
-bool eventually(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
+bool eventually(Condition condition, std::chrono::seconds limit = std::chrono::minutes(3)) {
+    const auto end = std::chrono::steady_clock::now() + limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end)
             return false;

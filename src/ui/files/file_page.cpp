@@ -6,6 +6,7 @@
 #include "ui/files/file_parts.h"
 #include "ui/files/file_question.h"
 #include "ui/files/transfer_list.h"
+#include "ui/toolkit/panned_area.h"
 #include "ui/toolkit/timer.h"
 
 namespace app {
@@ -233,7 +234,7 @@ private:
     row_t sides_{
         {.spacing = 5, .same_sizes = true}, grow(here_), grow(column({}, grow(there_), grow(reason_)))};
     column_t transfers_{{.border = 5, .size = {list_width, -1}, .panel = {.background = white}}, grow(list_)};
-    dialog_area_t dialogs_{row({.spacing = 5}, grow(sides_), transfers_)};
+    dialog_area_t dialogs_{std::make_unique<panned_area_t>(row({.spacing = 5}, grow(sides_), transfers_))};
     file_call_t listening_;
     msg_port_t port_;
 };

@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "ui/roster/book_form.h"
+#include "ui/toolkit/panned_area.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -71,7 +72,8 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
                  }) {
     previous_.set_tooltip(tr("kl.abook.page.previous"));
     next_.set_tooltip(tr("kl.abook.page.next"));
-    content_.add(grow(row({}, tags_, upright_rule(), grow(column({}, filters_, notice_area_, grow(list_))))));
+    content_.add(grow(std::make_unique<panned_area_t>(
+        row({}, tags_, upright_rule(), grow(column({}, filters_, notice_area_, grow(list_)))))));
     add(grow(dialogs_));
     dialogs_.on_open([this] { bar_.offer_forms(!dialogs_.has_form()); });
     dialogs_.on_close([this] {

@@ -29,7 +29,7 @@ book_bar_t::book_bar_t(const calls_t& calls)
       last_(
           "", [this, turn = calls.turn] { turn(pages_ - 1); }, flat_tool("page_last")),
       size_({.tooltip = tr("kl.abook.view.per_page"), .size = {60, 30}}, calls.sizes),
-      all_({.spacing = 5}, {{book_, 110, 255}, {search_, 120, 300}}, book_, upright_rule(), add_, search_,
+      all_({.spacing = 5}, {{book_, 60, 255}, {search_, 60, 300}}, book_, upright_rule(), add_, search_,
            order_, look_, first_, previous_, centered(place_), next_, last_, size_) {
     first_.set_tooltip(tr("kl.abook.page.first"));
     previous_.set_tooltip(tr("kl.abook.page.previous"));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text/format.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/section_view.h"
@@ -55,6 +56,24 @@ TEST(section_view, leads_to_all_of_a_page_that_is_wider_than_the_screen) {
         desktop.wait_for("Far");
         ui.send([&] { near.grab_focus(); });
         desktop.wait_for("Near");
+    });
+}
+
+TEST(section_view, leads_to_all_sections_in_a_low_window) {
+    test_windows();
+    section_view_t sections("Sections");
+    for (int i = 1; i <= 20; ++i)
+        sections.add(string_format("Section %i", i), {"gear"}, [] { return label("page"); });
+    sections.select(0);
+    window_t window({.title = "test", .size = {920, 300}}, sections);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const point_t list = desktop.wait_for("Section 2").place.center();
+        EXPECT_FALSE(desktop.shows("Section 20"));
+        for (int i = 0; i < 20; ++i)
+            desktop.click(list, 5); // the wheel
+        desktop.click("Section 20");
+        EXPECT_TRUE(eventually([&] { return sections.selected() == 19u; }));
     });
 }
 

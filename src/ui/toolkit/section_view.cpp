@@ -1,8 +1,11 @@
 #include "ui/toolkit/section_view.h"
 
+#include <algorithm>
+
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
 
@@ -10,7 +13,7 @@ namespace {
 
 constexpr color_t section_red = rgb(252, 66, 54);
 constexpr text_style_t title_style = {.font = "DejaVu Sans 14", .color = section_red, .wraps = true};
-constexpr int32_t list_width = 300, content_width = 600; // of a usual page, with its scroll bar
+constexpr int32_t page_width = 600; // of a usual one, with its scroll bar
 
 } // namespace
 
@@ -46,14 +49,20 @@ private:
 };
 
 section_view_t::section_view_t(const string_t& title)
-    : row_t({.panel = {.background = white}}), list_(), header_("", title_style), area_() {
-    row_t::add(
-        column({},
-               row({.border = 13}, gap({12, 0}), grow(label(title, title_style))),
-               gap({list_width, 0}),
-               list_),
-        upright_rule(),
-        grow(column({}, row({.border = 13}, grow(header_)), rule(), gap({content_width, 0}), grow(area_))));
+    : row_t({.panel = {.background = white}}), items_({.panel = {.background = white}}),
+      header_("", title_style) {
+    const int32_t room = screen_size().width - 20;
+    const int32_t list_width = std::clamp(room - page_width, 200, 300);
+    row_t::add(column({},
+                      row({.border = 13}, gap({12, 0}), grow(label(title, title_style))),
+                      gap({list_width, 0}),
+                      grow(scroll_area(items_))),
+               upright_rule(),
+               grow(column({},
+                           row({.border = 13}, grow(header_)),
+                           rule(),
+                           gap({std::min(page_width, room - list_width), 0}),
+                           grow(area_))));
 }
 
 section_view_t::~section_view_t() {
@@ -65,11 +74,11 @@ void section_view_t::add(const string_t& title, const drawing_t& drawing, make_t
     sections_.push_back({title,
                          std::move(make),
                          std::make_unique<item_t>(title, drawing, group_, [this, index] { select(index); })});
-    list_.add(*sections_.back().item);
+    items_.add(*sections_.back().item);
 }
 
 void section_view_t::add_gap() {
-    list_.add(gap({-1, 30}));
+    items_.add(gap({-1, 30}));
 }
 
 void section_view_t::select(uint32_t index) {

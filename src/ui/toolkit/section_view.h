@@ -42,7 +42,7 @@ private:
     std::vector<section_t> sections_;
     std::optional<uint32_t> selected_;
     callable_t<void()> on_select_;
-    column_t list_;
+    column_t items_;
     label_t header_;
     column_t area_;
 };

@@ -13,7 +13,33 @@ namespace app {
 
 namespace {
 
-extent_t monitor_size(GtkWidget* window) { // on which it stands, or will at first
+// What the desktop's panels leave free, as the window manager says.
+rect_t work_area(GdkScreen* screen) {
+    constexpr gulong one_rectangle = 16; // in bytes; each desktop has its own, but panels are on all
+    guchar* data = nullptr;
+    gint size = 0;
+    gdk_property_get(gdk_screen_get_root_window(screen),
+                     gdk_atom_intern_static_string("_NET_WORKAREA"),
+                     gdk_atom_intern_static_string("CARDINAL"),
+                     0,
+                     one_rectangle,
+                     FALSE,
+                     nullptr,
+                     nullptr,
+                     &size,
+                     &data);
+    rect_t area = {0, 0, gdk_screen_get_width(screen), gdk_screen_get_height(screen)};
+    if (size == 4 * sizeof(long)) { // which Xlib makes of 32 bits
+        const long* const numbers = reinterpret_cast<const long*>(data);
+        const auto number = [&](int i) { return static_cast<int32_t>(numbers[i]); };
+        area = {point_t{number(0), number(1)}, extent_t{number(2), number(3)}};
+    }
+    g_free(data);
+    return area;
+}
+
+// For a window with its frame: on the monitor on which it stands, or will at first.
+rect_t free_area(GtkWidget* window) {
     GdkScreen* const screen = gtk_widget_get_screen(window);
     GdkWindow* const own = gtk_widget_get_window(window);
     GdkRectangle monitor;
@@ -21,7 +47,32 @@ extent_t monitor_size(GtkWidget* window) { // on which it stands, or will at fir
                                     own ? gdk_screen_get_monitor_at_window(screen, own)
                                         : gdk_screen_get_primary_monitor(screen),
                                     &monitor);
-    return {monitor.width, monitor.height};
+    const rect_t whole = {point_t{monitor.x, monitor.y}, extent_t{monitor.width, monitor.height}};
+    rect_t free;
+    return rect_intersect(whole, work_area(screen), &free) ? free : whole;
+}
+
+// What its frame adds at the left and at the top. At the right and the bottom, it adds as much as at the
+// left.
+point_t frame_of(GtkWidget* window) {
+    constexpr int32_t usual_title = 35; // until the window manager has made it
+    GdkWindow* const own = gtk_widget_get_window(window);
+    if (!own || !gdk_window_is_visible(own))
+        return {0, gtk_window_get_decorated(GTK_WINDOW(window)) ? scaled(usual_title) : 0};
+    point_t outside, inside; // by their sizes, it would depend on what the window asks for
+    gdk_window_get_root_origin(own, &outside.x, &outside.y);
+    gdk_window_get_origin(own, &inside.x, &inside.y);
+    return inside - outside;
+}
+
+extent_t most_of(GtkWidget* window) {
+    const rect_t area = free_area(window);
+    const point_t frame = frame_of(window);
+    return {area.width() - 2 * frame.x, area.height() - frame.x - frame.y};
+}
+
+extent_t cut(extent_t size, extent_t most) {
+    return {std::min(size.width, most.width), std::min(size.height, most.height)};
 }
 
 } // namespace
@@ -33,7 +84,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
     gtk_window_set_decorated(window, style.has_border);
     gtk_window_set_skip_taskbar_hint(window, !style.is_listed);
     gtk_window_set_position(window, GTK_WIN_POS_CENTER); // where no window manager knows better
-    const extent_t size = scaled(style.size);
+    const extent_t size = cut(scaled(style.size), most_of(gtk()));
     gtk_window_set_default_size(window, size.width, size.height);
     set_title(style.title);
     if (style.icon)
@@ -89,10 +140,8 @@ void window_t::move(point_t corner) {
     gtk_window_move(GTK_WINDOW(gtk()), corner.x, corner.y);
 }
 void window_t::resize(extent_t size) {
-    size = scaled(size);
-    const extent_t monitor = monitor_size(gtk());
-    gtk_window_resize(
-        GTK_WINDOW(gtk()), std::min(size.width, monitor.width), std::min(size.height, monitor.height));
+    size = cut(scaled(size), most_of(gtk()));
+    gtk_window_resize(GTK_WINDOW(gtk()), size.width, size.height);
 }
 void window_t::place_beside(const rect_t& anchor, popup_side_t side, extent_t room) {
     const rect_t monitor = monitor_at(gtk(), anchor.center());
@@ -142,19 +191,10 @@ extent_t screen_size() {
     return pixels.scale_rounded(1 / ui_scale());
 }
 
-// No window is larger than its screen, title and all.
+// No window is larger than the room for it, title and all.
 void window_t::on_size_request(GtkRequisition* needed) {
-    GdkWindow* const own = gtk_widget_get_window(gtk());
-    extent_t monitor = most_ ? *most_ : monitor_size(gtk());
-    needed->width = std::min(needed->width, monitor.width);
-    constexpr int32_t highest_title = 100;
-    if (own && needed->height > monitor.height - highest_title) { // else nobody has to ask the X server
-        point_t frame, inside; // by their sizes, it would depend on what is asked for here
-        gdk_window_get_root_origin(own, &frame.x, &frame.y);
-        gdk_window_get_origin(own, &inside.x, &inside.y);
-        monitor.height -= std::clamp(inside.y - frame.y + inside.x - frame.x, 0, highest_title);
-    }
-    needed->height = std::min(needed->height, monitor.height);
+    const extent_t size = cut({needed->width, needed->height}, most_ ? *most_ : most_of(gtk()));
+    *needed = {size.width, size.height};
 }
 
 // Nobody sees what is drawn before the window manager has given the window its place and size.
@@ -164,8 +204,22 @@ void window_t::on_map() {
     gdk_display_flush(gtk_widget_get_display(gtk())); // it may begin
 }
 bool window_t::on_mapped(GdkEvent* /*event*/) {
+    keep_in_free_area();
     let_draw();
     return false;
+}
+// In the middle of the screen, as it was asked for, a panel may cover its end.
+void window_t::keep_in_free_area() {
+    GdkWindow* const own = gtk_widget_get_window(gtk());
+    if (!gtk_window_get_decorated(GTK_WINDOW(gtk())))
+        return;
+    const rect_t area = free_area(gtk());
+    GdkRectangle place;
+    gdk_window_get_frame_extents(own, &place);
+    const point_t corner = {std::max(area.left, std::min(place.x, area.right - place.width)),
+                            std::max(area.top, std::min(place.y, area.bottom - place.height))};
+    if (corner != point_t{place.x, place.y})
+        move(corner);
 }
 void window_t::let_draw() {
     if (std::exchange(waits_for_place_, false))

@@ -58,6 +58,7 @@ private:
     void on_size_request(GtkRequisition* needed);
     void on_map();
     bool on_mapped(GdkEvent* event);
+    void keep_in_free_area();
     void let_draw();
 
     std::optional<extent_t> most_; // of a popup: the other monitor's size

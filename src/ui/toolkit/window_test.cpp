@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "ui/test_windows.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/label.h"
@@ -24,6 +26,28 @@ TEST(window, draws_nothing_before_it_has_its_place) {
             gtk_main_iteration();
         window.hide();
     }
+}
+
+TEST(window, fits_between_the_panels_with_its_title) {
+    gtk_thread_t& ui = test_windows().thread;
+    constexpr int32_t panel_height = 60;
+    std::optional<test_panel_t> panel(std::in_place, panel_height);
+    window_t window({.title = "test", .size = {3000, 3000}}, label("text"));
+    use_windows([&](test_desktop_t& desktop) {
+        EXPECT_TRUE(eventually([&] { // the window manager has seen it
+            return desktop.run({"xprop", "-root", "_NET_WORKAREA"}).find(", 708") != std::string::npos;
+        }));
+        const auto fits = [&] {
+            const auto place = desktop.find_window("test");
+            return place && place->top > 0 && place->bottom <= test_screen.height - panel_height &&
+                   place->height() > 600 && place->right <= test_screen.width;
+        };
+        ui.send([&] { window.show(); });
+        EXPECT_TRUE(eventually(fits));
+        ui.send([&] { window.set_content(column({}, gap({10, 3000}))); }); // and when it grows
+        EXPECT_TRUE(eventually(fits));
+        ui.send([&] { panel.reset(); });
+    });
 }
 
 // Somebody calls while he writes there, and his next keys would be for another program.
