@@ -22,7 +22,7 @@ void filter_bar_t::show(const std::vector<string_t>& tags, const string_t& text)
     if (tags != shown_tags_) {
         tags_.clear();
         for (const string_t& tag : tags)
-            tags_.add(tag_chip_t::removable(tag, [removed = removed_, tag] { removed(tag); }));
+            tags_.add(tag_chip_t::removable(tag, tags, [removed = removed_, tag] { removed(tag); }));
         shown_tags_ = tags;
     }
     tag_row_.set_visible(!tags.empty());

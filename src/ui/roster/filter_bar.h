@@ -14,7 +14,7 @@ public:
 private:
     const callable_t<void(const string_t&)> removed_;
     std::vector<string_t> shown_tags_;
-    wrap_box_t tags_{{.size = {-1, 34}}};
+    wrap_box_t tags_{{.most_rows = 3}};
     row_t tag_row_;
     label_t text_{"", {.is_cut = true}};
     row_t text_row_;

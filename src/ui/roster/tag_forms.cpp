@@ -107,14 +107,20 @@ private:
             return;
         own_.clear();
         others_.clear();
+        std::vector<string_t> all(own.begin(), own.end());
+        all.insert(all.end(), others.begin(), others.end());
         for (const string_t& tag : own)
-            own_.add(tag_chip_t::removable(tag, [this, tag] { change(tag, false); }));
+            own_.add(tag_chip_t::removable(tag, all, [this, tag] { change(tag, false); }));
         for (const string_t& tag : others)
-            others_.add(tag_chip_t::choice(tag, [this, tag] { change(tag, true); }));
+            others_.add(tag_chip_t::choice(tag, all, [this, tag] { change(tag, true); }));
         shown_own_ = std::move(own);
         shown_others_ = std::move(others);
         if (!is_writing_) // the focus may have been on a chip
             new_tag_.grab_focus();
+    }
+    void send() override { // "OK" for all that the form shows, also what is still in the field
+        const string_t tag = new_tag_.text();
+        tag.is_empty() ? close() : books().tag(items_, {tag}, answer());
     }
     void add_typed() {
         const string_t tag = new_tag_.text();

@@ -1,5 +1,7 @@
 #include "ui/toolkit/tag_chip.h"
 
+#include <algorithm>
+
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 
@@ -14,18 +16,27 @@ string_t last_part(const string_t& tag) {
     return slash == string_t::not_found ? tag : tag.substr(slash + 1);
 }
 
+string_t name_among(const string_t& tag, std::span<const string_t> beside) {
+    const string_t name = last_part(tag);
+    const bool is_clear = std::ranges::none_of(
+        beside, [&](const string_t& other) { return other != tag && last_part(other) == name; });
+    return is_clear ? name : tag;
+}
+
 } // namespace
 
-tag_chip_t::tag_chip_t(const string_t& tag, keys_t keys) : control_t(keys), content_({.spacing = 5}) {
-    auto name = label(last_part(tag), {.color = rgb(34, 34, 34), .is_cut = true});
+tag_chip_t::tag_chip_t(const string_t& tag, tags_t beside, keys_t keys)
+    : control_t(keys), content_({.spacing = 5}) {
+    auto name = label(name_among(tag, beside), {.color = rgb(34, 34, 34), .is_cut = true});
     content_.add(gap({5, 24}), std::move(name), gap({5, -1}));
     set_content(content_);
     set_tooltip(tag);
     signals_t(this, gtk()).connect<&tag_chip_t::on_press>("button-press-event");
 }
 
-std::unique_ptr<tag_chip_t> tag_chip_t::removable(const string_t& tag, callable_t<void()> removed) {
-    std::unique_ptr<tag_chip_t> chip(new tag_chip_t(tag, keys_t::none));
+std::unique_ptr<tag_chip_t> tag_chip_t::removable(const string_t& tag, tags_t beside,
+                                                  callable_t<void()> removed) {
+    std::unique_ptr<tag_chip_t> chip(new tag_chip_t(tag, beside, keys_t::none));
     chip->content_.add(
         button("",
                std::move(removed),
@@ -33,8 +44,9 @@ std::unique_ptr<tag_chip_t> tag_chip_t::removable(const string_t& tag, callable_
     return chip;
 }
 
-std::unique_ptr<tag_chip_t> tag_chip_t::choice(const string_t& tag, callable_t<void()> chosen) {
-    std::unique_ptr<tag_chip_t> chip(new tag_chip_t(tag, keys_t::space_and_return));
+std::unique_ptr<tag_chip_t> tag_chip_t::choice(const string_t& tag, tags_t beside,
+                                               callable_t<void()> chosen) {
+    std::unique_ptr<tag_chip_t> chip(new tag_chip_t(tag, beside, keys_t::space_and_return));
     chip->chosen_ = std::move(chosen);
     return chip;
 }

@@ -18,7 +18,10 @@ wrap_box_t::wrap_box_t(const wrap_layout_t& layout)
     const GdkColor background = gdk_color(layout.background);
     gtk_widget_modify_bg(port, GTK_STATE_NORMAL, &background);
     gtk_container_set_focus_vadjustment(GTK_CONTAINER(holder()), gtk_scrolled_window_get_vadjustment(area));
-    set_size(layout.size);
+    if (layout.most_rows > 0)
+        signals_t(this, gtk()).connect<&wrap_box_t::on_area_size_request>("size-request", true);
+    else
+        set_size(layout.size);
     signals_t(this, holder())
         .connect<&wrap_box_t::on_size_request>("size-request")
         .connect<&wrap_box_t::on_size_allocate>("size-allocate", true);
@@ -69,9 +72,18 @@ void wrap_box_t::on_size_request(GtkRequisition* needed) {
     needed->height = arrange(std::max(width_, needed->width), false);
 }
 
+// By itself the area would also ask for the room of a scroll bar's arrows.
+void wrap_box_t::on_area_size_request(GtkRequisition* needed) {
+    const int32_t row = scaled(layout_.row_height) + scaled(layout_.spacing);
+    const int32_t most = static_cast<int32_t>(layout_.most_rows) * row - scaled(layout_.spacing);
+    GtkRequisition content;
+    gtk_widget_get_child_requisition(holder(), &content);
+    needed->height = std::min(content.height, most);
+}
+
 void wrap_box_t::on_size_allocate(GdkRectangle* place) {
     if (std::exchange(width_, place->width) != place->width)
-        gtk_widget_queue_resize(holder());
+        gtk_widget_queue_resize(layout_.most_rows > 0 ? gtk() : holder());
     arrange(width_, true);
 }
 

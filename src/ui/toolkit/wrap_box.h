@@ -7,6 +7,7 @@ namespace app {
 struct wrap_layout_t {
     int32_t spacing = 5;     // between the children, and between the rows
     int32_t row_height = 24; // at least
+    uint32_t most_rows = 0;  // it is as high as its content, up to these; 0: as the size says
     extent_t size = {-1, -1};
     color_t background = page_grey;
 };
@@ -28,6 +29,7 @@ private:
     void append(child_t child);
     int32_t arrange(int32_t width, bool moves) const; // the height that it takes
     void on_size_request(GtkRequisition* needed);
+    void on_area_size_request(GtkRequisition* needed);
     void on_size_allocate(GdkRectangle* place);
 
     const wrap_layout_t layout_;
