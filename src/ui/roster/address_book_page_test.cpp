@@ -107,6 +107,55 @@ TEST_F(address_book_page, is_filled_and_found_again) {
     });
 }
 
+// The session's tab and the recent calls show it.
+TEST_F(address_book_page, tells_the_name_of_whom_it_calls) {
+    fill(3);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(2), 3);
+        desktop.click("Connect");
+        EXPECT_TRUE(eventually([&] {
+            return settings.read_text("kl.roster.items") == "100000002,100000002,Anna 002,";
+        })) << settings.read_text("kl.roster.items").c_str();
+    });
+}
+
+// A second click on what has opened a form would begin it anew.
+TEST_F(address_book_page, keeps_a_form_that_is_half_filled) {
+    fill(3);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        desktop.click("Add Entry...");
+        desktop.wait_for("New Address:");
+        desktop.type("123456789");
+        desktop.click("Add Entry...");
+        desktop.click("Work"); // the menu with "Create new Address Book..."
+        desktop.type("0");
+        desktop.wait_for("1234567890");
+        EXPECT_FALSE(desktop.shows("Create new Address Book..."));
+        desktop.press("Escape");
+        desktop.click("Add Entry...");
+        desktop.wait_for("New Address:");
+        desktop.press("Escape");
+
+        desktop.click(row(1), 3);
+        desktop.click("Manage Tags");
+        desktop.wait_for("Tags for Anna 001");
+        desktop.type("urgent");
+        const rect_t last = desktop.wait_for("Available Tags").place;
+        rect_t ok;
+        for (const auto& shown : desktop.shown()) { // the lower one, for the whole form
+            if (shown.text == "OK" && shown.place.top > last.top)
+                ok = shown.place;
+        }
+        desktop.click(ok.center());
+        desktop.wait_for(row(1));
+        desktop.wait_for("urgent 1");
+        EXPECT_TRUE(ask([&] { return relay.account.books.first().items.first().tags.contains("urgent"); }));
+    });
+}
+
 // As the other computer's window shows it.
 TEST_F(address_book_page, finds_an_id_in_groups) {
     fill(3);

@@ -25,11 +25,22 @@ string_t with_count(const char* key, size_t count) {
     return string_format(runtime_format(tr(key)), static_cast<uint32_t>(count));
 }
 
+// The session and the recent calls show it. What a computer nearby says of itself doesn't count.
+void note_names(const entry_work_t& work) {
+    for (const roster_item_t& item : work.items) {
+        if (work.place != address_book || item.name.is_empty() || work.of.contacts.find(address_text(item)))
+            continue;
+        work.of.contacts.note_call(address_text(item), item.cid);
+        work.of.contacts.rename(item, item.name);
+    }
+}
+
 // The clicked one in this window, if that is free, and each other one in a window of its own.
 template <uint32_t channels>
 void connect(const entry_work_t& work) {
     constexpr size_t most = 10; // each starts a process
-    const auto call = [&of = work.of, items = work.items, clicked = work.clicked] {
+    const auto call = [work, &of = work.of, items = work.items, clicked = work.clicked] {
+        note_names(work);
         for (const roster_item_t& item : items)
             if (!(item == clicked))
                 of.frame.application().open_window(address_text(item), channels);
@@ -42,6 +53,7 @@ void connect(const entry_work_t& work) {
 }
 
 void connect_vpn(const entry_work_t& work) {
+    note_names(work);
     work.of.frame.call(address_text(work.clicked), vpn_call);
 }
 

@@ -1,5 +1,6 @@
 #include "ui/roster/entry_face.h"
 
+#include "base/text/display_text.h"
 #include "base/text/format.h"
 #include "ui/toolkit/id_color.h"
 #include "ui/toolkit/texts.h"
@@ -32,6 +33,10 @@ void draw_mark(cell_painter_t& to, const drawing_t& mark, const rect_t& place, b
         to.draw({"circle_filled", place.width(), {255, 255, 255, 200}}, place.top_left());
     to.draw(mark,
             place.top_left() + point_t{(place.width() - mark.size) / 2, (place.height() - mark.size) / 2});
+}
+
+string_t readable(const string_t& text, const roster_item_t& item) { // an ID stands in groups
+    return item.cid != 0 && text == string_format("%u", item.cid) ? format_thousands(item.cid) : text;
 }
 
 rect_t square(int32_t left, int32_t top, int32_t size) {
@@ -172,22 +177,22 @@ void entry_face_t::paint(cell_painter_t& to, const tile_look_t& tile, const cont
 
     const rect_t& room = places.name;
     if (place != entry_place_t::nearby) {
-        to.write(content.name, room, is_big ? big_name : small_name);
+        to.write(readable(content.name, item), room, is_big ? big_name : small_name);
     } else if (is_big) { // his name stands above
-        to.write(address_text(item), room, big_name);
+        to.write(readable(address_text(item), item), room, big_name);
     } else { // in a school, all may have the same name
         const int32_t middle = (room.top + room.bottom) / 2;
         to.write(content.name, {room.left, room.top + 2, room.right, middle}, small_name);
         to.write(content.entry.computer, {room.left, middle, room.right, room.bottom - 2}, small_name);
     }
     if (is_row) {
-        to.write(is_plain                ? address_text(item)
+        to.write(is_plain                ? readable(address_text(item), item)
                  : item.alias.is_empty() ? item.address
                                          : item.alias,
                  places.address,
                  small_name);
         if (!is_plain && item.cid != 0)
-            to.write(string_format("%u", item.cid), places.id, small_name);
+            to.write(format_thousands(item.cid), places.id, small_name);
     }
     const auto draw_button = [&](const rect_t& part, const drawing_t& drawing) {
         if (part.is_empty())
