@@ -16,6 +16,7 @@ class alias_page_t final : public page_t {
 public:
     explicit alias_page_t(page_frame_t& frame);
     void refresh() override;
+    void grab_focus() override { name_.grab_focus(); }
 
 private:
     void on_typed();

@@ -88,6 +88,20 @@ TEST_F(first_page, calls_the_computer_that_is_selected) {
     });
 }
 
+// He would be asked whether he lets himself in.
+TEST_F(first_page, tells_whose_address_the_own_one_is) {
+    settings.put(layer_id_t::system, "kl.vorlix.boot_addrs", "relay.example:443");
+    settings.put(layer_id_t::system, "kl.vorlix.id", "123456789");
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Remote Device");
+        desktop.type("123456789");
+        desktop.press("Escape"); // without a suggestion
+        desktop.click("Connect");
+        desktop.wait_for("This is the address of your own device.");
+        test_windows().thread.send([&] { EXPECT_TRUE(window().called().is_empty()); });
+    });
+}
+
 // An update has come while he was away: nobody answers the old program, whose window still tells of the call.
 TEST_F(first_page, calls_again_where_no_service_could_wake_the_computer) {
     use_windows([&](test_desktop_t& desktop) {

@@ -145,7 +145,7 @@ void main_window_t::show_own_page() {
 void main_window_t::call_typed() {
     const string_t address = address_.take();
     const typed_address_t typed(address);
-    if (typed.text.is_empty() || !may_connect_.get())
+    if (typed.text.is_empty() || !may_connect_.get() || is_own(typed))
         return;
     if (!session_ || session_->is_over()) {
         session_t::call_t next{.address = address, .password = {}};
@@ -162,8 +162,18 @@ void main_window_t::call_typed() {
 
 void main_window_t::call_for(uint32_t channels) {
     const string_t address = address_.take();
-    if (!typed_address_t(address).text.is_empty() && may_connect_.get())
+    const typed_address_t typed(address);
+    if (!typed.text.is_empty() && may_connect_.get() && !is_own(typed))
         call({.address = address, .password = {}, .channel_mask = channels});
+}
+
+// Else he would be asked whether he lets himself in.
+bool main_window_t::is_own(const typed_address_t& typed) {
+    const bool is_it = is_own_address(application_, typed);
+    if (is_it)
+        suggestion_dialogs_.show_dialog(
+            message_dialog({.drawing = {"information", 48, strong_blue}}, tr("kl.connect.own_address")));
+    return is_it;
 }
 
 // "Connect" is for him, too, and not for whom the field named before.

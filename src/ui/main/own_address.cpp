@@ -1,5 +1,7 @@
 #include "ui/main/own_address.h"
 
+#include <algorithm>
+
 #include "base/net/host.h"
 #include "base/text/display_text.h"
 #include "config/program_texts.h"
@@ -62,6 +64,18 @@ own_address_t find_own_address(application_t& application) {
     if (state->port != vorlix::usual_port) // nobody needs to type that
         address += string_format(":%u", state->port);
     return {address, tr(help_for_reachable("kl.connect.share.help.local"))};
+}
+
+bool is_own_address(application_t& application, const typed_address_t& called) {
+    const config_store_t& settings = application.surroundings().settings;
+    const auto is_it = [&](const string_t& own) {
+        const vorlix::endpoint_t address = typed_address_t(own).endpoint;
+        return address.is_set() && address == called.endpoint &&
+               std::ranges::equal(address.ports(), called.endpoint.ports());
+    };
+    return is_it(find_own_address(application).address) ||
+           (names_relay(settings) &&
+            (is_it(settings.read_text("kl.vorlix.id")) || is_it(settings.read_text("kl.vorlix.alias"))));
 }
 
 bool names_relay(const config_store_t& settings) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "session/session.h"
 #include "ui/application.h"
 
 namespace app {
@@ -15,8 +16,9 @@ struct own_address_t {
 
 own_address_t find_own_address(application_t& application);
 bool names_relay(const config_store_t& settings); // else computers are called directly
-string_array_t own_address_keys();                // of the settings that it reads
-bool offers_alias(application_t& application);    // to who has none yet
+bool is_own_address(application_t& application, const typed_address_t& called);
+string_array_t own_address_keys();             // of the settings that it reads
+bool offers_alias(application_t& application); // to who has none yet
 
 // What is wrong with this computer, so that it can't call others.
 enum class own_trouble_t {

@@ -38,8 +38,7 @@ std::unique_ptr<page_t> make_page(main_page_kind_t kind, page_frame_t& frame) {
 }
 
 bool offers_address_book(page_frame_t& frame) {
-    const config_store_t& settings = frame.application().surroundings().settings;
-    return settings.is_on("kl.features.address_book") && settings.is_on("kl.features.connect");
+    return frame.application().surroundings().settings.is_on("kl.features.address_book");
 }
 
 } // namespace app

@@ -106,12 +106,13 @@ entry_t::entry_t(const entry_style_t& style, callable_t<void()> entered)
         .connect<&entry_t::on_state_changed>("state-changed");
 
     if (style.can_be_cleared) {
-        auto cross = link_area(image({"cross", 12, color_t::grey(160, 255)}), [this] {
+        cross_ = link_area(image({"cross", 12, color_t::grey(160, 255)}), [this] {
             grab_focus();
             gtk_editable_delete_text(GTK_EDITABLE(entry_), 0, -1);
         });
-        cross->keep_for_pointer();
-        add(std::move(cross));
+        cross_->keep_for_pointer();
+        add(*cross_);
+        show_cross();
     }
 }
 
@@ -255,8 +256,15 @@ void entry_t::change(const callable_t<void()>& edit) {
 
 void entry_t::on_changed() {
     has_changed_ = is_free_;
-    if (!is_free_)
-        call_handler(changed_);
+    if (is_free_)
+        return;
+    show_cross();
+    call_handler(changed_);
+}
+
+void entry_t::show_cross() {
+    if (cross_)
+        cross_->set_visible(gtk_entry_get_text_length(GTK_ENTRY(entry_)) > 0);
 }
 
 // By Return. What an input method takes, as to end a word, comes neither here nor to on_key_press().

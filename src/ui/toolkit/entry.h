@@ -85,7 +85,10 @@ private:
     void remember(const deletion_t& deletion);
     void forget_deletion();
 
+    void show_cross();
+
     GtkWidget* const entry_;
+    std::unique_ptr<link_area_t> cross_; // by which it is cleared
     const string_t hint_;
     image_t image_;
     color_t frame_ = {};
