@@ -2,6 +2,7 @@
 
 #include "base/system/clocks.h"
 #include "base/text/display_text.h"
+#include "security/profile_names.h"
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
 #include "ui/toolkit/field_name.h"
@@ -266,10 +267,7 @@ void caller_page_t::show_profiles() {
         names.insert(0, current);
     if (names != profiles_) {
         profiles_ = names;
-        string_array_t texts;
-        for (const string_t& name : names)
-            texts.push(profile_display_name(name, translations()));
-        profile_.set_texts(texts);
+        profile_.set_texts(profile_choices(names, translations()));
     }
     for (uint32_t index = 0; index < names.count(); ++index) {
         if (names.at(index) == current)

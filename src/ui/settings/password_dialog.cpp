@@ -1,6 +1,7 @@
 #include "ui/settings/password_dialog.h"
 
 #include "security/password_strength.h"
+#include "security/profile_names.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -18,11 +19,8 @@ new_password_dialog_t::new_password_dialog_t(const settings_place_t& place, stri
       ok_(tr("kl.dlg.ok"), {this, &new_password_dialog_t::accept}, filled(accept_green, dialog_button.size)),
       cancel_(
           tr("kl.cfg.sec.password_cancel_btn"), [this] { answer({}); }, dialog_button) {
-    string_array_t texts;
-    for (const string_t& name : names_)
-        texts.push(profile_display_name(name, translations()));
     profile_.ask_for(150);
-    profile_.set_texts(texts);
+    profile_.set_texts(profile_choices(names_, translations()));
     profile_.choose(chosen);
     password_.on_change({this, &new_password_dialog_t::check});
     again_.on_change({this, &new_password_dialog_t::check});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "security/profile_names.h"
 #include "security/rights.h"
 #include "security/two_factor.h"
 #include "ui/settings/password_dialog.h"
@@ -25,13 +26,6 @@ constexpr struct {
 
 bool is_clipboard(permission_id_t permission) {
     return permission == permission_id_t::clipboard || permission == permission_id_t::clipboard_files;
-}
-
-string_array_t shown_names(const string_array_t& names) {
-    string_array_t texts;
-    for (const string_t& name : names)
-        texts.push(profile_display_name(name, translations()));
-    return texts;
 }
 
 constexpr button_style_t wide = quiet({500, 37});
@@ -96,7 +90,7 @@ void profile_editor_t::show() {
     offer(can_name, {"kl.cfg.sec.perm.profile.add", &profile_editor_t::add_profile});
     offer(has_own, {"kl.cfg.sec.perm.profile.remove", &profile_editor_t::remove_profile});
     offer(has_own && can_name, {"kl.cfg.sec.perm.profile.rename", &profile_editor_t::rename_profile});
-    string_array_t texts = shown_names(names_);
+    string_array_t texts = profile_choices(names_, translations());
     for (const action_t& action : actions_)
         texts.push(tr(action.text));
     choice_.set_texts(texts);
@@ -252,7 +246,7 @@ void profile_editor_t::rename_profile() {
     place_.dialogs.show_dialog(std::make_unique<profile_dialog_t>(
         profile_dialog_t::question_t{.title = tr("kl.cfg.sec.perm.profile.rename"),
                                      .confirm = tr("kl.cfg.sec.perm.profile.rename.button"),
-                                     .names = shown_names(names),
+                                     .names = profile_choices(names, translations()),
                                      .apply = apply}));
 }
 
@@ -268,7 +262,7 @@ void profile_editor_t::remove_profile() {
     place_.dialogs.show_dialog(std::make_unique<profile_dialog_t>(
         profile_dialog_t::question_t{.title = tr("kl.cfg.sec.perm.profile.remove"),
                                      .confirm = tr("kl.cfg.sec.perm.profile.remove.button"),
-                                     .names = shown_names(names),
+                                     .names = profile_choices(names, translations()),
                                      .asks_for_name = false,
                                      .apply = apply}));
 }
