@@ -100,7 +100,11 @@ setting_entry_t<T>::setting_entry_t(const settings_place_t& place, const string_
             on_typing_();
     });
     on_enter({this, &setting_entry_t::store});
-    on_escape({this, &setting_entry_t::forget});
+    on_escape([this] {
+        forget();
+        if (left_)
+            left_();
+    });
     on_focus([this](bool has_it) {
         if (has_it)
             return;

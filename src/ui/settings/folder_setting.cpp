@@ -56,7 +56,7 @@ void folder_setting_t::ask() {
     show();
     if (!folder_.why_locked().is_empty()) // there is only one
         return choice_.set(custom);
-    dialog_.show(*this);
+    dialog_.show(*this, path_exists(folder()) ? folder() : string_t());
 }
 
 void folder_setting_t::take(const string_t& folder) {

@@ -1,6 +1,8 @@
 #include "ui/settings/panel.h"
 
 #include <algorithm>
+#include <array>
+#include <filesystem>
 
 #include "base/files/directories.h"
 #include "base/processes/process.h"
@@ -8,7 +10,7 @@
 #include "config/setup.h"
 #include "desktop/gksu.h"
 #include "ui/toolkit/button.h"
-#include "ui/toolkit/entry.h"
+#include "ui/toolkit/text_area.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -24,6 +26,18 @@ bool open_files(config_store_t& settings) {
     if (!settings.can_write(layer_id_t::service))
         config_add_file_layer(settings, layer_id_t::service, false);
     return true;
+}
+
+// As somebody types it: by its name, where that leads here.
+string_t own_command() {
+    const string_t own = exe_location().path;
+    const auto leads_here = [&own](const char* path) {
+        std::error_code error;
+        return std::filesystem::equivalent(path, own.c_str(), error) && !error;
+    };
+    return std::ranges::any_of(std::array{"/usr/bin/kelvane", "/usr/local/bin/kelvane"}, leads_here)
+               ? string_t("kelvane")
+               : own;
 }
 
 } // namespace
@@ -95,6 +109,8 @@ void settings_panel_t::show(uint32_t number) {
     const auto found = std::ranges::find(rows_, of_page, &settings_row_t::number);
     if (found == rows_.end())
         return;
+    if (area_.has_form()) // he finishes that first
+        return area_.grab_focus();
     area_.close_dialog();
     sections_.select(static_cast<uint32_t>(found - rows_.begin()));
     pages_.at(of_page)->show_part(number);
@@ -114,11 +130,11 @@ void settings_panel_t::unlock(uint32_t number) {
 }
 
 void settings_panel_t::unlock_by_hand(uint32_t number) {
-    const string_t command =
-        string_format("%S --admin-settings:%S", exe_location().path, settings_name_of(number));
+    const string_t command = string_format("%S --admin-settings:%S", own_command(), settings_name_of(number));
     if (!find_gksu().is_empty() && run_with_gksu(command))
         return;
-    auto typed = std::make_unique<entry_t>(entry_style_t{.is_read_only = true, .font = "Monospace 10"});
+    auto typed = std::make_unique<text_area_t>(
+        text_area_style_t{.size = {-1, 50}, .is_read_only = true, .has_tabs = false, .font = "Monospace 10"});
     typed->set_text("sudo " + command);
     auto dialog = std::make_unique<dialog_t>(
         dialog_style_t{.drawing = {"elevation", 48}, .title = tr("kl.cfg.glob_title")});

@@ -14,7 +14,10 @@ constexpr color_t refused = rgb(255, 144, 144), medium = rgb(255, 255, 144), saf
 
 new_password_dialog_t::new_password_dialog_t(const settings_place_t& place, string_array_t profiles,
                                              uint32_t chosen, callable_t<void(const answer_t&)> answered)
-    : dialog_t({.drawing = {"key", 32}, .title = tr("kl.connect.share.set_passwd"), .accent = warning_amber}),
+    : dialog_t({.drawing = {"key", 32},
+                .title = tr("kl.connect.share.set_passwd"),
+                .accent = warning_amber,
+                .is_form = true}),
       profiles_(place.settings), names_(std::move(profiles)), answered_(std::move(answered)),
       ok_(tr("kl.dlg.ok"), {this, &new_password_dialog_t::accept}, filled(accept_green, dialog_button.size)),
       cancel_(

@@ -6,7 +6,8 @@
 namespace app {
 
 profile_dialog_t::profile_dialog_t(question_t question)
-    : dialog_t({.drawing = {"policies", 32}, .title = question.title, .accent = warning_amber}),
+    : dialog_t(
+          {.drawing = {"policies", 32}, .title = question.title, .accent = warning_amber, .is_form = true}),
       question_(std::move(question)), choice_({}, {this, &profile_dialog_t::check}),
       name_({}, {this, &profile_dialog_t::confirm}),
       confirm_(question_.confirm, {this, &profile_dialog_t::confirm},

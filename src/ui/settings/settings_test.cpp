@@ -718,6 +718,19 @@ TEST_F(settings, keep_what_is_half_written) {
     });
 }
 
+TEST_F(settings, keep_a_password_half_typed) {
+    show(set_password);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Confirm Password:");
+        desktop.type("kitten");
+        desktop.wait_for("This password is too weak.");
+        test_windows().thread.send([&] { show(privacy); }); // from another page of the window
+        test_windows().thread.send([&] { show(set_password); });
+        desktop.type("s in a basket, 17 of them");
+        desktop.wait_for("This password is safe.");
+    });
+}
+
 TEST_F(settings, change_a_proxy_only_when_they_are_applied) {
     show(connection);
     use_windows([&](test_desktop_t& desktop) {

@@ -14,7 +14,7 @@ wallpaper_setting_t::wallpaper_setting_t(const settings_place_t& place)
                 {color, tr("kl.cfg.priv.wallpaper.color")},
                 {picture, tr("kl.cfg.priv.wallpaper.picture")}}),
       choose_(
-          tr("kl.cfg.priv.button.choose"), [this] { dialog_.show(*this); }, quiet({200, 30})),
+          tr("kl.cfg.priv.button.choose"), [this] { dialog_.show(*this, path_.get()); }, quiet({200, 30})),
       shown_color_(black), preview_(place.application),
       dialog_({.title = tr("kl.cfg.open"),
                .confirm = tr("kl.cfg.open"),

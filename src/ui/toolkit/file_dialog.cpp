@@ -24,7 +24,7 @@ GtkWidget* make_dialog(const file_dialog_style_t& style) {
 
 class file_dialog_t::open_t : public widget_t {
 public:
-    open_t(const file_dialog_t& owner, const widget_t& over)
+    open_t(const file_dialog_t& owner, const widget_t& over, const string_t& present)
         : widget_t(make_dialog(owner.style_)), chosen_(owner.chosen_) {
         GtkFileChooser* const dialog = GTK_FILE_CHOOSER(gtk());
         if (const string_t& name = owner.style_.filter; !name.is_empty()) {
@@ -37,6 +37,8 @@ public:
                 gtk_file_filter_add_pattern(filter, each.token().c_str());
             gtk_file_chooser_add_filter(dialog, filter);
         }
+        if (present.is_empty() || !gtk_file_chooser_set_filename(dialog, present.c_str()))
+            gtk_file_chooser_set_current_folder(dialog, g_get_home_dir());
         signals_t(this, dialog)
             .connect<&open_t::on_response>("response")
             .connect<&open_t::on_delete>("delete-event");
@@ -68,8 +70,8 @@ file_dialog_t::file_dialog_t(file_dialog_style_t style, callable_t<void(const st
     : style_(std::move(style)), chosen_(std::move(chosen)) {}
 file_dialog_t::~file_dialog_t() = default;
 
-void file_dialog_t::show(const widget_t& over) {
-    open_ = std::make_unique<open_t>(*this, over);
+void file_dialog_t::show(const widget_t& over, const string_t& present) {
+    open_ = std::make_unique<open_t>(*this, over, present);
 }
 
 } // namespace app

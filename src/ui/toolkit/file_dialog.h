@@ -19,8 +19,9 @@ struct file_dialog_style_t {
 class file_dialog_t {
 public:
     file_dialog_t(file_dialog_style_t style, callable_t<void(const string_t& path)> chosen);
-    ~file_dialog_t();                // closes it
-    void show(const widget_t& over); // in front of that widget's window
+    ~file_dialog_t(); // closes it
+    // In front of that widget's window, where the present file or folder lies; without one, at home.
+    void show(const widget_t& over, const string_t& present = {});
 
 private:
     class open_t;
