@@ -13,6 +13,7 @@
 #include "base/crypto/base64.h"
 #include "ui/main/failure_window.h"
 #include "ui/main/main_window.h"
+#include "ui/settings/names.h"
 #include "ui/toolkit/font_reader.h"
 #include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/timer.h"
@@ -52,6 +53,9 @@ private:
     lasting_sender_t& service() override { return runner_.service(); }
     void open_window(const string_t& address, uint32_t channels) override {
         start_again(installation_, arguments_for(address, channels));
+    }
+    void open_settings(uint32_t page) override {
+        start_again(installation_, {string_format("--settings:%S", settings_name_of(page))});
     }
     static string_array_t arguments_for(const string_t& address, uint32_t channels) {
         string_array_t arguments;

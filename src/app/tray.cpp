@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 
 #include "app/process_launcher.h"
 #include "app/roles.h"
@@ -93,7 +94,15 @@ int run_tray(const process_start_t& start, const role_t& role) {
         const identity_reporter_t identity(lasting, settings, pool.workers());
         const proxy_reporter_t proxies(lasting, settings);
         lasting.set_service(&service.channel());
-        const tray_t tray(start.installation, settings, lasting, ui);
+        std::optional<tray_t> tray(std::in_place, start.installation, settings, lasting, ui);
+        msg_port_t port(ui);
+        port.open();
+        const config_observer_t language(settings, string_array_t{"kl.ui.lang"}, [&] {
+            port.post([&] {
+                set_translations(load_translations(settings));
+                tray.emplace(start.installation, settings, lasting, ui);
+            });
+        });
 
         // Whoever logs in while the computer's service is still starting has one of his own, which stays for
         // as long as this icon does.

@@ -24,6 +24,8 @@ public:
     // Another main window, in a process of its own. It calls the address at once, unless that is empty.
     virtual void open_window(const string_t& address, uint32_t channels = screen_call) = 0;
 
+    virtual void open_settings(uint32_t /*page*/) { open_window({}); } // in one; see settings_number
+
     // How far this computer is with its relay network, and the port at which others reach it directly. Null:
     // the service hasn't told it yet.
     virtual ref_ptr<ipc::network_state_t> network() const = 0;

@@ -72,6 +72,7 @@ void interface_page_t::show_language() {
     const translations_t wanted(is_automatic_.get() ? ui_language_from_env() : language_.get());
     const bool is_another = // than the windows speak, since before the page was made
         &wanted.language() != &translations().language();
+    restart_.set_text(wanted.translate_key("kl.cfg.ui.lang.hint")); // for who can't read this one
     restart_.set_enabled(is_another || is_automatic_.get() != was_automatic_ ||
                          (!was_automatic_ && language_.get() != old_language_));
 }
@@ -87,7 +88,7 @@ void interface_page_t::choose_language() {
 void interface_page_t::restart() {
     restart_.set_enabled(false); // a session may keep this window open beside the new one
     application_t& application = place().application;
-    application.open_window({});
+    application.open_settings(settings_number::interface);
     place().main_window->when_free([&application] { application.end(); });
 }
 

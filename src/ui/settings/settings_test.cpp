@@ -811,15 +811,15 @@ TEST_F(settings, open_one_window_in_another_language) {
     files.write("user.conf", "kl.ui.lang.auto=false\nkl.ui.lang=de\n");
     show(interface, installation_t::of_computer);
     use_windows([&](test_desktop_t& desktop) {
-        desktop.click("Please restart Kelvane.");
-        desktop.click("Please restart Kelvane.");
+        desktop.click("Bitte starten Sie Kelvane neu.");
+        desktop.click("Bitte starten Sie Kelvane neu.");
         desktop.click("Choose alias...");
         std::string wanted;
         EXPECT_TRUE(eventually([&] {
             test_windows().thread.send([&] { wanted = events; });
             return wanted.ends_with("/0 ");
         }));
-        EXPECT_TRUE(wanted.starts_with("new window end page ")) << wanted;
+        EXPECT_TRUE(wanted.starts_with("new settings/1 end page ")) << wanted;
     });
 }
 

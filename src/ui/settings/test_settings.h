@@ -85,6 +85,7 @@ private:
     }
     lasting_sender_t& service() override { return service_; }
     void open_window(const string_t& /*address*/, uint32_t /*channels*/) override { events += "new window "; }
+    void open_settings(uint32_t page) override { events += "new settings/" + std::to_string(page) + " "; }
     ref_ptr<ipc::network_state_t> network() const override { return nullptr; }
     void end() override { events += "end "; }
 
