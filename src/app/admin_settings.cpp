@@ -109,16 +109,20 @@ void clean_environment() {
 } // namespace
 
 int run_admin_settings(const process_start_t& start, const role_t& role) {
+    const auto refuse = [](const char* why) {
+        std::fprintf(stderr, "The settings of this computer don't open: %s.\n", why);
+        return 1;
+    };
     if (getuid() != 0)
-        return 0;
+        return refuse("only root can change them");
     clean_environment();
     start.installation.is_system_wide = true;
     msg_loop_t disk; // outlives the store
     config_store_t settings;
     if (!start.installation.load_settings(role.mode, role.settings, settings))
-        return 1;
+        return refuse("its service hasn't made them yet (sudo systemctl start kelvane)");
     if (!settings.is_on("kl.ui.cfg_enabled"))
-        return 0;
+        return refuse("kl.ui.cfg_enabled is off");
     disk.start("disk");
     settings.save_on(disk);
     try {

@@ -33,6 +33,12 @@ struct config_layer_t {
 
 namespace {
 
+// "yes" would take one away from the user, and leave its right to others. Not so for those that decide who
+// gets in: there a word that nobody understands is no permission.
+bool is_plain_feature(char_view_t key) {
+    return key.starts_with("kl.features.") && key != "kl.features.accept" && key != "kl.features.unattended";
+}
+
 // What begins so is not for a managing party to decide: whether anything comes from afar at all, who may
 // bring programs, who gets in without a password, and what runs here.
 constexpr char_view_t never_overridden[] = {"kl.features.vorlix_config_layer",
@@ -141,7 +147,11 @@ string_t config_store_t::read_text(char_view_t key, layer_id_t id) const {
 std::optional<bool> config_store_t::read_bool(char_view_t key) const {
     const auto found = read(key);
     bool value = false;
-    return found && string_parse_bool(found->text, value) ? std::optional(value) : std::nullopt;
+    if (!found || string_parse_bool(found->text, value))
+        return found ? std::optional(value) : std::nullopt;
+    const bool stays =
+        is_plain_feature(key) && string_parse_bool(read_text(key, layer_id_t::defaults), value);
+    return stays ? std::optional(value) : std::nullopt;
 }
 
 std::optional<uint32_t> config_store_t::read_uint32(char_view_t key) const {
@@ -445,6 +455,9 @@ string_array_t config_store_t::take_values(config_layer_t& layer, std::optional<
     string_array_t keys;
     for (const auto& [key, value] : layer.values) {
         const string_t* old = find(old_values, key);
+        bool is_on = false;
+        if (is_plain_feature(key) && (!old || *old != value) && !string_parse_bool(value, is_on))
+            log_write_l4("settings", "%S is neither true nor false, and stays as it is built in", key);
         if (old ? *old != value : !is_same_below(key, value))
             keys.push(key);
     }

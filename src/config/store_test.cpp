@@ -91,6 +91,15 @@ TEST_F(config_store, reads_booleans) {
     EXPECT_EQ(store.read_bool("kl.absent"), std::nullopt);
 }
 
+TEST_F(config_store, leaves_a_feature_as_it_is_built_in_where_nobody_understands_the_word) {
+    store.put(layer_id_t::defaults, "kl.features.vpn", "true");
+    store.put(layer_id_t::defaults, "kl.features.accept", "true");
+    store.write(layer_id_t::user, "kl.features.vpn", "yes");
+    store.write(layer_id_t::user, "kl.features.accept", "yes");
+    EXPECT_TRUE(store.is_on("kl.features.vpn"));
+    EXPECT_FALSE(store.is_on("kl.features.accept")); // who gets in isn't guessed
+}
+
 TEST_F(config_store, writes_only_where_it_may) {
     write_file(dir / "other.conf", "kl.a=admin's\n");
     config_store_t reader;
