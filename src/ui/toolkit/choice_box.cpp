@@ -1,6 +1,9 @@
 #include "ui/toolkit/choice_box.h"
 
+#include <algorithm>
+
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/scale.h"
 
 namespace app {
 
@@ -8,6 +11,7 @@ choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chose
     : widget_t(kind == kind_t::editable ? gtk_combo_box_text_new_with_entry() : gtk_combo_box_text_new()),
       chosen_(std::move(chosen)) {
     set_texts(texts);
+    signals_t(this, gtk()).connect<&choice_box_t::on_size_request>("size-request");
     set_size({-1, 30}); // as entries and buttons beside it
     signals_t(this, gtk())
         .connect<&choice_box_t::on_changed>("changed")
@@ -59,6 +63,17 @@ void choice_box_t::ask_for(int32_t width) {
     GList* const cells = gtk_cell_layout_get_cells(GTK_CELL_LAYOUT(gtk()));
     g_object_set(cells->data, "ellipsize", PANGO_ELLIPSIZE_END, nullptr);
     g_list_free(cells);
+}
+
+// GTK leaves more room around a text than it needs: with higher letters, a choice would be higher than the
+// fields beside it.
+void choice_box_t::on_size_request(GtkRequisition* needed) {
+    constexpr int32_t least_room = 8;
+    PangoLayout* const line = gtk_widget_create_pango_layout(gtk(), "X");
+    int32_t height = 0;
+    pango_layout_get_pixel_size(line, nullptr, &height);
+    g_object_unref(line);
+    needed->height = std::min(needed->height, std::max(scaled(30), height + scaled(least_room)));
 }
 
 void choice_box_t::on_changed() {

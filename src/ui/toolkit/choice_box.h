@@ -26,6 +26,7 @@ public:
     void on_enter(callable_t<void()> entered) { entered_ = std::move(entered); } // by Return, in the entry
 
 private:
+    void on_size_request(GtkRequisition* needed);
     void on_changed();
     bool on_scroll(GdkEventScroll* event);
     void on_activate();

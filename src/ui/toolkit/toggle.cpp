@@ -2,6 +2,8 @@
 
 #include <gtk/gtk.h>
 
+#include <algorithm>
+
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 
@@ -54,6 +56,14 @@ std::unique_ptr<row_t> marked(widget_t& text) {
     return row({.spacing = 5}, gap({mark_size, mark_size + 2}), grow(text));
 }
 
+// The marks are drawn for the usual font. Others have higher lines.
+void move_to_first_line(cairo_t* to, const label_t& text) {
+    PangoLayout* const layout = gtk_label_get_layout(GTK_LABEL(text.gtk()));
+    PangoRectangle line;
+    pango_layout_line_get_pixel_extents(pango_layout_get_line_readonly(layout, 0), nullptr, &line);
+    cairo_translate(to, 0, std::max(0, (line.height - scaled(mark_size)) / 2) - scaled(1));
+}
+
 } // namespace
 
 check_box_t::check_box_t(const string_t& text, callable_t<void()> changed)
@@ -63,6 +73,7 @@ check_box_t::check_box_t(const string_t& text, callable_t<void()> changed)
 }
 
 void check_box_t::draw(cairo_t* to, extent_t /*size*/) {
+    move_to_first_line(to, label_);
     const rect_t box({0, scaled(1)}, scaled(extent_t{mark_size, mark_size}));
     const color_t outline = !is_enabled() ? disabled_mark : is_focused() ? black : dark_grey;
     if (!is_on()) {
@@ -88,6 +99,7 @@ radio_option_t::radio_option_t(const string_t& text, const radio_group_t& group,
 }
 
 void radio_option_t::draw(cairo_t* to, extent_t /*size*/) {
+    move_to_first_line(to, label_);
     cairo_scale(to, ui_scale(), ui_scale());
     constexpr double radius = mark_size / 2.0;
     const auto circle = [to](double size) { cairo_arc(to, radius, radius + 1, size, 0, 2 * G_PI); };
