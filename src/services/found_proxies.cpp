@@ -11,7 +11,7 @@ using vorlix::proxy_url_t;
 
 proxy_reporter_t::proxy_reporter_t(lasting_sender_t& service, const config_store_t& settings)
     : settings_(settings), service_(service, thread_) {
-    constexpr uint32_t pause_ms = 5000;
+    constexpr uint32_t pause_ms = 15000; // until a change is seen
     thread_.start("proxies");
     thread_.set_periodic(pause_ms, {this, &proxy_reporter_t::report});
     service_.on_service({this, &proxy_reporter_t::report});
