@@ -346,9 +346,11 @@ TEST(tcp_socket, tells_of_a_caller_again_who_comes_when_no_descriptor_is_left) {
         getrlimit(RLIMIT_NOFILE, &limit);
         const rlimit none{0, limit.rlim_max};
         setrlimit(RLIMIT_NOFILE, &none);
-        EXPECT_EQ(socket->accept(*listener.socket), errno_to_result(EMFILE));
+        const result_t result = socket->accept(*listener.socket);
+        setrlimit(RLIMIT_NOFILE,
+                  &limit); // at once: the sanitizer needs descriptors, too, to look at an object
+        EXPECT_EQ(result, errno_to_result(EMFILE));
         EXPECT_EQ(next_call(200), result_timeout);
-        setrlimit(RLIMIT_NOFILE, &limit);
         ASSERT_EQ(next_call(enough_time), result_success);
         EXPECT_EQ(socket->accept(*listener.socket), result_success);
     });
