@@ -20,11 +20,9 @@ constexpr char old_key_setting[] = "kl.vorlix.two_factor_auth_key";
 
 const log_source_t log_source{"two_factor"};
 
+// A word that is neither true nor false lets nobody in without a code.
 bool is_switched_on(const config_store_t& store) {
-    const auto on = store.read_bool("kl.features.two_factor_auth");
-    if (!on)
-        log_write_l4(log_source, "kl.features.two_factor_auth is neither true nor false; taken for false");
-    return on.value_or(false);
+    return store.read_bool("kl.features.two_factor_auth").value_or(true);
 }
 
 string_t totp_code(const blob_t& key, uint64_t step) {

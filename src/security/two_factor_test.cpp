@@ -52,14 +52,17 @@ TEST_F(two_factor, needs_the_feature_and_a_whole_key) {
     EXPECT_EQ(two_factor_key_text(store_), blob_to_hex(key));
     EXPECT_EQ(two_factor_codes(store_, 1'000'000'000'000).count(), 3u);
 
-    for (const char* off : {"false", "2", "yes"}) { // a damaged switch ends nothing
+    for (const char* off : {"false", "0"}) {
         store_.write(layer_id_t::system, "kl.features.two_factor_auth", off);
         EXPECT_FALSE(two_factor_is_enabled(store_)) << off;
         EXPECT_FALSE(two_factor_key_load(store_).is_set()) << off;
         EXPECT_FALSE(two_factor_key_store(store_, {})) << off;
     }
-    store_.write(layer_id_t::system, "kl.features.two_factor_auth", "1");
-    EXPECT_EQ(two_factor_key_load(store_), key);
+    for (const char* on :
+         {"1", "2", "yes", ""}) { // nobody gets in without a code by a word that means nothing
+        store_.write(layer_id_t::system, "kl.features.two_factor_auth", on);
+        EXPECT_EQ(two_factor_key_load(store_), key) << on;
+    }
 
     EXPECT_FALSE(two_factor_key_store(store_, random_blob(16)));
     store_.write(layer_id_t::service, key_setting, "0123");
