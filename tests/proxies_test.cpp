@@ -6,9 +6,8 @@
 namespace app {
 namespace {
 
-class proxies : public machines_test_t {
-protected:
-    proxies() {
+struct house_t {
+    house_t() {
         test_machine_t::join(gate_, "10.1.0.1", person_.machine, "10.1.0.2");
         gate_.output("ip address add 10.0.0.1 dev lo");
         relay_.emplace(gate_.start(
@@ -43,23 +42,27 @@ protected:
     std::optional<child_process_t> relay_;
 };
 
+using proxies = machines_test_t;
+
 TEST_F(proxies, are_those_of_the_desktop_and_of_the_environment) {
-    std::optional<child_process_t> proxy(start_proxy("3128"));
-    name_in_gnome("3128");
-    const auto window = open_window({"XDG_CURRENT_DESKTOP=GNOME", "GSETTINGS_BACKEND=keyfile"});
-    EXPECT_TRUE(eventually([&] { return is_online(); }));
+    const house_t house;
+    std::optional<child_process_t> proxy(house.start_proxy("3128"));
+    house.name_in_gnome("3128");
+    const auto window = house.open_window({"XDG_CURRENT_DESKTOP=GNOME", "GSETTINGS_BACKEND=keyfile"});
+    EXPECT_TRUE(eventually([&] { return house.is_online(); }));
 
     proxy.reset();
-    EXPECT_TRUE(eventually([&] { return !is_online(); }));
-    proxy.emplace(start_proxy("3129"));
-    name_in_gnome("3129");
-    EXPECT_TRUE(eventually([&] { return is_online(); }));
+    EXPECT_TRUE(eventually([&] { return !house.is_online(); }));
+    proxy.emplace(house.start_proxy("3129"));
+    house.name_in_gnome("3129");
+    EXPECT_TRUE(eventually([&] { return house.is_online(); }));
 }
 
 TEST_F(proxies, get_the_login_that_the_environment_has) {
-    const child_process_t proxy = start_proxy("3128", "BasicAuth me secret\n");
-    const auto window = open_window({"http_proxy=http://me:secret@10.1.0.1:3128"});
-    EXPECT_TRUE(eventually([&] { return is_online(); }));
+    const house_t house;
+    const child_process_t proxy = house.start_proxy("3128", "BasicAuth me secret\n");
+    const auto window = house.open_window({"http_proxy=http://me:secret@10.1.0.1:3128"});
+    EXPECT_TRUE(eventually([&] { return house.is_online(); }));
 }
 
 } // namespace
