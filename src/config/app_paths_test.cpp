@@ -213,6 +213,14 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
              symlink("/home/eve/.kelvane", (computer / "home/anna/.kelvane").c_str());
          },
          ""},
+        {"Eve's home, whose file system says that it is Anna's",
+         root,
+         [&] {
+             remove_annas();
+             add_old_config("eve", anna);
+             give("home/eve", anna);
+         },
+         ""},
         {"what root runs and whom it trusts",
          anna,
          [&] {
@@ -221,6 +229,8 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
                       "\xEF\xBB\xBFkl.vorlix.update_key=eve's\n"
                       " kl.vorlix.update_key = eve's\nkl.security.update_channel=eve's\n"
                       "kl.vorlix.ca_certs=eve's\nkl.session.tcp_tunneling.script.1.script=eve's\n"
+                      "kl.vorlix.svr_ciphers=aNULL\nkl.vxcl.cached_config=eve's\n"
+                      " \xEF\xBB\xBFkl.vorlix.update_key=eve's\n"
                       "anna=service\n");
          },
          annas},
@@ -233,6 +243,7 @@ TEST_F(system_paths, take_over_the_settings_of_one_user) {
             std::filesystem::remove_all((computer / path).c_str());
         add_file("etc/secret", root, "root=secret");
         add_old_config("anna", anna);
+        give("home/eve", eve);
         c.prepare();
         EXPECT_EQ(start_service(c.at_screen), 0);
         EXPECT_EQ(config("service.conf"), c.taken);

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/errors/log.h"
 #include "base/files/file.h"
@@ -36,13 +37,18 @@ bool can_become_root(const user_account_t& user) {
 constexpr char_view_t never_taken[] = {"kl.vorlix.update_key",
                                        "kl.security.update_channel",
                                        "kl.vorlix.ca_certs",
+                                       "kl.vorlix.svr_ciphers", // some ask for no certificate
+                                       "kl.vorlix.cli_ciphers",
+                                       "kl.vxcl.", // a managing party's values, which rank above all others
                                        "kl.session.tcp_tunneling.script."};
 
 string_t without_what_root_trusts(const string_t& text) {
     config_table_t table = config_parse_text(text, log_source);
     string_array_t dropped;
     for (const auto& [key, value] : table) {
-        if (std::ranges::any_of(never_taken, [&](char_view_t start) { return key.starts_with(start); }))
+        // Not only at its beginning: the next reader takes a byte order mark away.
+        if (std::ranges::any_of(never_taken,
+                                [&](char_view_t part) { return key.find(part) != string_t::not_found; }))
             dropped.push(key);
     }
     for (const string_t& key : dropped) {
@@ -107,8 +113,11 @@ std::optional<old_config_t> find_old_config(const std::optional<user_account_t>&
         struct stat status;
         if (name.starts_with(".") || stat(home.c_str(), &status) != 0)
             continue;
+        // A file system that a user has mounted there can name any owner.
         const auto owner = find_user(status.st_uid);
-        auto config = owner ? read_old_config(*owner, home) : std::nullopt;
+        std::error_code is_gone;
+        const bool is_own = owner && std::filesystem::equivalent(owner->home.c_str(), home.c_str(), is_gone);
+        auto config = is_own ? read_old_config(*owner, home) : std::nullopt;
         if (config && found) {
             log_write_l6(log_source,
                          "%S and %S hold old settings: none are taken",
