@@ -11,7 +11,6 @@ public:
     explicit panned_area_t(child_t content);
 
 private:
-    explicit panned_area_t(std::unique_ptr<column_t> content);
     void on_content_size_request(GtkRequisition* needed);
     void on_size_request(GtkRequisition* needed);
 
