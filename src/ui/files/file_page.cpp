@@ -1,3 +1,5 @@
+#include <gtk/gtk.h>
+
 #include <algorithm>
 #include <vector>
 
@@ -54,16 +56,16 @@ public:
         if (!is_here)
             std::ranges::reverse(parts);
         name_.set_size({60, -1}); // at least
-        auto header = row({.spacing = 5});
         for (child_t& part : parts)
-            header->add(std::move(part));
-        add(std::move(header), grow(panel_));
+            header_.add(std::move(part));
+        add(header_, grow(panel_));
         panel_.on_transfer(call.transfer);
         panel_.on_delete(call.remove);
         panel_.on_place([this] { memory_.set(panel_.folder(), panel_.order().to_number()); });
     }
 
     file_system_t& files() { return files_; }
+    const widget_t& header() const { return header_; }
     array_t<string_t> selected() const { return panel_.selected(); }
     bool is_written_in() const { return panel_.is_written_in(); }
     void grab_focus() override { panel_.grab_focus(); }
@@ -103,6 +105,7 @@ private:
     file_system_t& files_;
     folder_memory_t& memory_;
     file_panel_t panel_;
+    row_t header_{{.spacing = 5}};
     image_t picture_;
     std::optional<blob_t> shown_; // there
     label_t name_;
@@ -118,6 +121,11 @@ public:
     file_manager_t(session_view_t& view, files_t& files, callable_t<void()> asked)
         : view_(view), files_(files), asked_(std::move(asked)), port_(view.application().surroundings().ui) {
         add(grow(dialogs_));
+        // The files begin at one height, also where a name wraps at one side.
+        GtkSizeGroup* const headers = gtk_size_group_new(GTK_SIZE_GROUP_VERTICAL);
+        for (const file_side_t* const side : {&here_, &there_})
+            gtk_size_group_add_widget(headers, side->header().gtk());
+        g_object_unref(headers);
         here_.show_person(view.application().surroundings().owner());
         here_.begin();
         listening_ = files.transfers({this, &file_manager_t::on_transfer});
