@@ -30,7 +30,8 @@ constexpr uint64_t encoders_kept_ms = 10'000;
 // Of the pixels that count_new() finds in a tile: a photograph has more, a page of text less.
 constexpr uint32_t photo_content = 1024;
 
-// What has stood still for so long gets as exact as it can be, so much at a time that a letter needn't wait.
+// What could be seen better for so long gets as exact as it can be once it stands still, so much at a time
+// that a letter needn't wait. It needn't stand still all the while: a clock or a cursor there never does.
 constexpr uint64_t sharp_after_ms = 1000;
 constexpr uint32_t sharpened_at_once = 16 * 1024; // bytes, about
 
@@ -80,8 +81,9 @@ struct tile_memory_t {
     uint8_t photos = 0;     // that it has shown in a row
     uint32_t vp8_bytes = 0; // of its last frame
     uint64_t changed_ms = 0;
-    bool is_stale = true; // when it changes next, all of it is sent
-    bool is_due = true;   // it is sent though it doesn't change
+    uint64_t rough_ms = 0; // since when it can get sharper
+    bool is_stale = true;  // when it changes next, all of it is sent
+    bool is_due = true;    // it is sent though it doesn't change
 };
 
 // The samples of a tile, and behind them what else tells them from others. Equal samples of another mode are
@@ -361,6 +363,8 @@ std::vector<work_t> picture_coder_t::state_t::find_work(const news_t& news, uint
         const masks_t mask = masks[index];
         const bool has_changed = mask.moved | mask.changed;
         const bool is_hot = has_changed && now_ms < tile.changed_ms + still_after_ms;
+        if (has_changed && (mask.moved || !can_get_sharper(tile)))
+            tile.rough_ms = now_ms;
         if (has_changed)
             tile.changed_ms = now_ms;
         if (has_changed && !tile.unsent)
@@ -483,7 +487,9 @@ void picture_coder_t::state_t::sharpen(std::vector<work_t>& works, const news_t&
     const uint32_t room = std::min(news.room / 2, sharpened_at_once);
     is_sharpening = false;
     for (uint32_t index = 0; index < tiles.size(); ++index) {
-        if (!can_get_sharper(tiles[index]) || now_ms < tiles[index].changed_ms + sharp_after_ms)
+        const tile_memory_t& tile = tiles[index];
+        if (!can_get_sharper(tile) || now_ms < tile.changed_ms + still_after_ms ||
+            now_ms < tile.rough_ms + sharp_after_ms)
             continue;
         is_sharpening = used >= room;
         if (is_sharpening)

@@ -203,6 +203,21 @@ TEST(picture_coding, gets_text_exact_that_stands_still) {
     EXPECT_LT(line.bytes, bytes + 200);
 }
 
+// Such as a cursor, a clock, or the title of a window that calls its user.
+TEST(picture_coding, gets_text_exact_beside_what_blinks) {
+    test_line_t line;
+    line.settings.gets_sharp = true;
+    desk_t desk({800, 600});
+    for (int blinks = 0; blinks < 4; ++blinks) {
+        desk.fill({100, 100, 700, 120}, blinks % 2 ? 0x3060A0 : 0xD0D0D0);
+        for (int times = 0; times < 12; ++times)
+            line.show(copy_of(desk.picture), 50);
+    }
+    desk.fill({100, 100, 700, 120}, 0xF0F0F0);
+    line.show(copy_of(desk.picture));
+    EXPECT_EQ(wrong_pixels(line.seen(), desk.picture), 0u);
+}
+
 // A film that has just begun takes a thin line for itself. Letters go first.
 TEST(picture_coding, sends_a_letter_at_once_beside_a_film) {
     test_line_t line;
