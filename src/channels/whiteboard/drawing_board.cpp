@@ -23,8 +23,9 @@ constexpr int32_t pixels_at_once = 8192; // that the X server gets before it has
 constexpr size_t most_drawings = 1000, most_points = 100'000, most_bytes = 32 << 20;
 constexpr size_t most_points_of_one = 5000; // a longer line goes on as another one
 
-// Of 255. However much somebody draws, the user here still sees the desktop below, and his way out.
-constexpr uint32_t most_opaque = 200;
+// Of 255, as a pen is. Below half, whatever somebody draws leaves black darker than white: the user here
+// reads the desktop below through any pattern, and finds his way out.
+constexpr uint32_t most_opaque = 119;
 
 void let_shine_through(cairo_surface_t* image) {
     cairo_surface_flush(image);

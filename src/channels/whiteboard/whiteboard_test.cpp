@@ -122,16 +122,16 @@ TEST_F(whiteboard, shows_what_a_viewer_draws_and_erases) {
 
     alice_.draw(filled_circle, {500, 100}, {600, 100}, {0, 0, 255, 255});
     alice_.draw(filled_rectangle, {540, 90}, {560, 110});
-    EXPECT_TRUE(becomes({550, 100}, "#9437A1"));
+    EXPECT_TRUE(becomes({550, 100}, "#BF88C7"));
     alice_.choose(erase);
     alice_.press({0, 0});
     alice_.move({550, 100}); // the newest one first
-    EXPECT_TRUE(becomes({550, 100}, "#3737FF"));
+    EXPECT_TRUE(becomes({550, 100}, "#8888FF"));
     bob_.draw(filled_rectangle, {540, 90}, {560, 110}, {0, 255, 0, 255});
     alice_.move({550, 100});
     alice_.lift({0, 0});
     EXPECT_TRUE(becomes({520, 100}, white));
-    EXPECT_TRUE(becomes({550, 100}, "#37FF37")); // it isn't hers
+    EXPECT_TRUE(becomes({550, 100}, "#88FF88")); // it isn't hers
 
     alice_.choose(filled_rectangle);
     alice_.press({700, 300});
@@ -141,9 +141,20 @@ TEST_F(whiteboard, shows_what_a_viewer_draws_and_erases) {
     EXPECT_TRUE(becomes({750, 350}, white));
     alice_.choose(erase_all);
     EXPECT_TRUE(becomes({250, 150}, white));
-    EXPECT_TRUE(becomes({550, 100}, "#37FF37"));
+    EXPECT_TRUE(becomes({550, 100}, "#88FF88"));
     alice_.draw(none, {700, 300}, {800, 400});
     EXPECT_EQ(session_.desktop().pixel({750, 350}), white);
+}
+
+// Else stripes of black and white would hide it, though each lets it shine through.
+TEST_F(whiteboard, leaves_letters_darker_than_their_paper) {
+    const test_program_window_t letters(session_.desktop(), rect_t(300, 0, 500, 600), 0);
+    for (viewer_t* const viewer : {&alice_, &bob_}) {
+        viewer->draw(filled_rectangle, {120, 100}, {280, 200}, {0, 0, 0, 255});
+        viewer->draw(filled_rectangle, {320, 100}, {480, 200}, {255, 255, 255, 255});
+    }
+    EXPECT_TRUE(becomes({200, 150}, "#888888"));
+    EXPECT_TRUE(becomes({400, 150}, "#777777"));
 }
 
 TEST_F(whiteboard, is_hidden_while_it_would_be_black) {
