@@ -202,14 +202,14 @@ void main_window_t::call(session_t::call_t call, bool ends_with_session) {
     ends_with_session_ = ends_with_session;
     called_for_ = call.channel_mask;
     forget_called();
-    session_.reset();
+    remove_session();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(call)));
 }
 
 void main_window_t::show_session(link_end_t link) {
     ends_with_session_ = true; // nobody has asked for the window itself
     forget_called();
-    session_.reset();
+    remove_session();
     show_session_page(std::make_unique<session_page_t>(application_, *this, std::move(link)));
 }
 
@@ -225,6 +225,12 @@ void main_window_t::show_session_page(std::unique_ptr<session_page_t> page) {
     if (tabs_.has(first_shield_))
         tabs_.close(first_shield_);
     on_select();
+}
+
+void main_window_t::remove_session() {
+    session_.reset();
+    status_.clear(); // of what has held its pieces there, too
+    tools_.clear();
 }
 
 void main_window_t::forget_called() {
@@ -271,9 +277,7 @@ void main_window_t::leave() {
     const bool goes_back = book && is_asked_for();
     if (!stays)
         tabs_.select(goes_back ? static_cast<const widget_t&>(*book) : first_shield_);
-    session_.reset();
-    status_.clear();
-    tools_.clear();
+    remove_session();
     if (!stays) {
         on_select();
         entry_t& address = first_page_.connect_group().address();

@@ -71,6 +71,7 @@ private:
     void show_heading();
     void show_star();
     void turn_star();
+    void remove_session();
     void forget_called();
     void show_session_page(std::unique_ptr<session_page_t> page);
 

@@ -52,6 +52,17 @@ TEST_F(way_out, leads_to_the_tools_and_back) {
     });
 }
 
+TEST_F(way_out, stays_in_place_from_call_to_call) {
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        const rect_t before = desktop.wait_for("Actions").place;
+        host_->tell(local::end_t(result_t(result_closed)));
+        desktop.wait_for("Retry");
+        begin(desktop);
+        EXPECT_EQ(desktop.wait_for("Actions").place, before);
+    });
+}
+
 TEST_F(way_out, is_a_setting) {
     settings.put(layer_id_t::defaults, "kl.image.enable_hostkey", "false");
     use_windows([&](test_desktop_t& desktop) {
