@@ -77,8 +77,10 @@ void fiber_t::suspend() {
 }
 
 void fiber_t::make_ready() {
-    if (!std::exchange(is_ready_, true))
-        scheduler_.ready_.push_back(this);
+    if (is_ready_)
+        return;
+    scheduler_.ready_.push_back(this); // or, without memory, the next message wakes it
+    is_ready_ = true;
 }
 
 void fiber_t::post(ref_ptr<msg_t> message) {

@@ -1,6 +1,7 @@
 #include "actor/scheduler.h"
 
 #include <algorithm>
+#include <new>
 #include <vector>
 
 #include "actor/call_queue.h"
@@ -114,8 +115,21 @@ void scheduler_t::run_calls() {
             return;
         const callable_t<void()> call = std::move(taken_calls_.front());
         taken_calls_.pop_front();
-        call_guarded(log_, call);
+        run_call(call);
     }
+}
+
+// What wakes fibers comes by these calls. Where there is no memory for a notice, its receiver would wait for
+// ever: as for one that doesn't hear of callers any more.
+void scheduler_t::run_call(const callable_t<void()>& call) {
+    call_guarded(log_, [&] {
+        try {
+            call();
+        } catch (const std::bad_alloc&) {
+            set_quit_code(1);
+            throw;
+        }
+    });
 }
 
 void scheduler_t::add_fiber(const ref_ptr<fiber_t>& fiber) {
@@ -134,9 +148,9 @@ ref_ptr<fiber_t> scheduler_t::find_child(const fiber_t& parent) const {
 }
 
 void scheduler_t::quit() {
-    log_write_l6(log_, "is to quit");
     is_quitting_ = true;
     calls_->wakeup().signal();
+    log_write_l6(log_, "is to quit"); // for which there may be no memory
 }
 
 void scheduler_t::set_quit_code(uint32_t code) {
@@ -233,7 +247,7 @@ void scheduler_t::run_watches() {
             continue; // an earlier handler has removed it
         const auto handler = watch->second.handler;
         handled_watch_ = object.user_data;
-        call_guarded(log_, [&] { (*handler)(object.events); });
+        run_call([&] { (*handler)(object.events); });
         handled_watch_ = no_watch;
     }
 }

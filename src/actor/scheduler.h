@@ -85,6 +85,7 @@ private:
     void run_timers();
     void run_watches();
     void run_calls();
+    void run_call(const callable_t<void()>& call);
     void run_fibers(std::chrono::milliseconds at_most);
     void end_fibers();
     void check_thread(std::source_location caller = std::source_location::current()) const;

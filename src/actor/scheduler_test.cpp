@@ -1,5 +1,6 @@
 #include "actor/scheduler.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -83,6 +84,16 @@ TEST(scheduler, ends_with_a_fiber_that_was_to_last) {
     EXPECT_EQ(run_beside_another(lasting(fail)), 1u);
     EXPECT_EQ(run_beside_another(lasting([] { fiber_sleep(10); })), 0u);
     EXPECT_EQ(run_beside_another(lasting([] { throw quit_exception_t(); })), 0u);
+    // Somebody waits for what there was no memory to tell.
+    EXPECT_EQ(run_beside_another([&] { calling_fiber().scheduler().post_call(fail); }), 1u);
+    EXPECT_EQ(run_beside_another([&] {
+                  fd_handle_t ready(open("/dev/zero", O_RDONLY | O_CLOEXEC));
+                  scheduler_t& scheduler = calling_fiber().scheduler();
+                  scheduler.watch_add(ready, poll_read, [&](uint32_t) { fail(); });
+                  fiber_sleep(10);
+                  scheduler.watch_remove(ready);
+              }),
+              1u);
 }
 
 TEST(scheduler, unwinds_the_fibers_that_do_not_end) {
@@ -180,8 +191,8 @@ TEST(scheduler, wakes_up_for_a_timer_that_another_thread_adds) {
     });
 }
 
-// Seven calls are a turn here, and each is as long as that. The last one comes while the first turn runs, and the
-// second one ends with those that are already taken.
+// Seven calls are a turn here, and each is as long as that. The last one comes while the first turn runs, and
+// the second one ends with those that are already taken.
 TEST(scheduler, hears_a_call_that_comes_in_a_long_turn) {
     run_in_fiber([] {
         fiber_t& self = calling_fiber();

@@ -8,6 +8,12 @@
 
 namespace vorlix {
 
+namespace {
+
+constexpr uint32_t memory_pause_ms = 1000; // for who comes while there is none
+
+} // namespace
+
 listener_t::listener_t(uint16_t port, uint16_t attempts, accepted_t on_accept,
                        callable_t<void(uint16_t)> on_port, uint32_t retry_ms)
     : on_accept_(std::move(on_accept)), on_port_(std::move(on_port)),
@@ -30,7 +36,9 @@ void listener_t::run(uint16_t wanted, uint16_t attempts, uint32_t retry_ms) {
         retry.start(retry_ms);
     while (const auto message = fiber::fiber_receive()) {
         if (socket && msg_cast<accept_msg_t>(*message, *socket)) {
-            call_logged(log_, [&] { accept(*socket); });
+            // The socket tells of nobody else before this caller is accepted.
+            while (!call_logged(log_, [&] { accept(*socket); }) && fiber::fiber_sleep(memory_pause_ms))
+                ;
         } else if (msg_cast<fiber::timer_t::expired_msg_t>(*message, retry)) {
             if (auto usual = open(wanted, 1, false))
                 socket = std::move(usual);
