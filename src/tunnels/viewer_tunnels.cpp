@@ -83,13 +83,14 @@ std::vector<record_handler_t> viewer_tunnels_t::service_handlers() {
 }
 
 void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
-    std::vector<session_notice_t::fact_t> news;
+    bool is_new = false;
+    std::vector<session_notice_t::fact_t> taken; // all of them: each notice takes the last one's place
     {
         const std::lock_guard guard(mutex_);
         const auto note = [&](array_t<uint16_t> local::tunnel_ports_t::*list, const char* name) {
             for (const uint16_t port : *ports.*list) {
-                if (!ports_ || !(*ports_.*list).contains(port))
-                    news.push_back({name, string_format("%u", port)});
+                is_new |= !ports_ || !(*ports_.*list).contains(port);
+                taken.push_back({name, string_format("%u", port)});
             }
         };
         note(&local::tunnel_ports_t::taken, "kl.tcp_tunnel.local_port");
@@ -100,11 +101,11 @@ void viewer_tunnels_t::on_ports(const ref_ptr<local::tunnel_ports_t>& ports) {
     // session has its script.
     const bool has_ports = ports->taken.is_empty() && ports->shared.is_empty();
     run_script(ports->is_running && !rules_.is_empty() && (script_ || has_ports));
-    if (!news.empty())
+    if (is_new)
         session_.show_notice({.drawing = "tunnel",
                               .title = "kl.tcp_tunnel.taken.title",
                               .text = "kl.tcp_tunnel.taken.message",
-                              .facts = std::move(news)});
+                              .facts = std::move(taken)});
     session_.update_windows();
 }
 
