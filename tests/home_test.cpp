@@ -21,7 +21,7 @@ TEST_F(machines_test_t, leads_back_to_whom_one_has_called) {
     const auto leave = [&] {
         host.desktop.click("Accept");
         viewer.wait_until_in();
-        viewer.desktop.click(point_t{115, 36}); // the cross of its tab
+        viewer.desktop.click("Close"); // by the cross of its tab
         viewer.desktop.wait_for("Remote Device");
     };
     viewer.open_window();
@@ -66,7 +66,8 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
         bus = read_file(person.machine.file("/tmp/bus"));
         return bus != "" && read_file(person.machine.file("/tmp/settings")).ends_with("\n\n");
     }));
-    person.machine.output("mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf");
+    person.machine.output("mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf; "
+                          "echo kl.features.discovery=false >>/etc/kelvane/system.conf"); // it takes room
     person.machine.output("echo 'kl.roster.favorites=10.0.0.2,,Office,fav;10.0.0.3,,Workshop,fav\n"
                           "kl.roster.items=10.0.0.4,,Cellar,;10.0.0.5,,Garage,' >>~/.kelvane/user.conf",
                           test_machine_t::anna);

@@ -367,8 +367,8 @@ TEST_F(machines_test_t, does_in_a_session_what_the_settings_say) {
                         "for i in $(seq 12); do before=$(looks); sleep 0.25; "
                         "[ \"$(looks)\" != \"$before\" ] || exit; done; echo yes");
          }},
-        {viewer, "User Interface", {"Auto-select", "Deutsch", "Please restart Kelvane."}, [&] {
-             return eventually([&] { return viewer.says("Ihre Adresse"); });
+        {viewer, "User Interface", {"Auto-select", "Deutsch", "Bitte starten Sie Kelvane neu."}, [&] {
+             return eventually([&] { return viewer.says("Sprache"); }); // on the page that he was on
          }}};
     expect_all(viewer, host, changes);
 }
