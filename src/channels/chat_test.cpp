@@ -175,7 +175,9 @@ TEST_F(chat, is_written_down_for_the_user_alone) {
                  {"Me\u00a0", "alice@kl"},
                  {"\u041c\u0435: yes", "alice@kl"}, // Russian letters
                  {"\ufffdM\u0335e", "alice@kl"},    // with marks
-                 {"\uff2d\uff45", "alice@kl"},      // wide ones
+                 {"M\u0301e", "alice@kl"},
+                 {"\"Me\"", "alice@kl"},
+                 {"\uff2d\uff45", "alice@kl"}, // wide ones
                  {"\u041c\u0435\u0433\u0430\u043d", "\u041c\u0435\u0433\u0430\u043d"},
                  {"-", "alice@kl"}};
     std::string expected;

@@ -16,9 +16,9 @@ std::string look_of(char_view_t text) {
     constexpr std::u32string_view others = U"авекмнорстухіјѕαβεηικμνορτυχζıu0";
     constexpr char_view_t latin = "abekmhopctyxijsabehikmnoptyxziyo";
     using text_ptr_t = std::unique_ptr<char, decltype(&g_free)>;
-    // Wide, raised and mathematical letters become plain ones.
-    const text_ptr_t plain(
-        g_utf8_normalize(text.data(), static_cast<gssize>(text.size()), G_NORMALIZE_ALL_COMPOSE), &g_free);
+    // Wide, raised and mathematical letters become plain ones, and accents marks behind them.
+    const text_ptr_t plain(g_utf8_normalize(text.data(), static_cast<gssize>(text.size()), G_NORMALIZE_ALL),
+                           &g_free);
     if (!plain)
         return {};
     for (char* c = plain.get(); *c; ++c) // a small "L" and a large "i"
@@ -28,7 +28,7 @@ std::string look_of(char_view_t text) {
     std::string look;
     for (size_t at = 0; at < letters.size();) {
         const char32_t c = utf8_decode(letters, at);
-        if (g_unichar_ismark(c) || (look.empty() && c == replacement_character)) // it still reads the same
+        if (g_unichar_ismark(c) || (look.empty() && !g_unichar_isalnum(c))) // it still reads the same
             continue;
         const size_t other = others.find(c);
         utf8_append(look, other == others.npos ? c : latin[other]);

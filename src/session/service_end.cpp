@@ -10,9 +10,10 @@ namespace {
 
 constexpr uint32_t largest_picture = 256 << 10; // in bytes: windows decode it
 
-// Also where it has only blanks.
+// Also where nobody would see it.
 string_t name_or_none(const string_t& claimed) {
-    return utf8_plain(claimed).empty() ? string_t("-") : harmless_line(view_trim(claimed));
+    const bool is_seen = !harmless_line(utf8_plain(claimed)).is_empty();
+    return is_seen ? harmless_line(view_trim(claimed)) : string_t("-");
 }
 
 } // namespace

@@ -116,6 +116,28 @@ TEST(service_session, cuts_what_others_call_themselves) {
     });
 }
 
+// Windows show his address then.
+TEST(service_session, knows_no_name_that_cannot_be_seen) {
+    run_in_fiber([] {
+        test_service_t alice, bob;
+        for (const char* const name : {" ", "\u200b\ufeff", "\u3164", "\u2800", "\u2028", "\u00ad \u2003"}) {
+            const auto frontend = alice.call(bob);
+            ASSERT_TRUE(frontend->receive<local::host_t>());
+            const auto backend = bob.next_process();
+            accept(*backend);
+            ASSERT_TRUE(backend->receive<local::admission_t>());
+            local::backend_ready_t ready;
+            ready.name = name;
+            backend->send(ready);
+            const auto known = frontend->receive<local::host_t>();
+            ASSERT_TRUE(known);
+            EXPECT_EQ(known->host.name, "-");
+            frontend->send(local::end_t(tramix_user_close));
+            EXPECT_EQ(backend->result(), "tramix_user_close");
+        }
+    });
+}
+
 TEST(service_session, begins_with_a_password_and_then_without) {
     run_in_fiber([] {
         test_service_t alice, bob("kl.security.interactive_access=2\n"), carol;

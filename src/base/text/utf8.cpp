@@ -77,10 +77,12 @@ char_view_t utf8_cut(char_view_t text, size_t size) {
 std::string utf8_plain(char_view_t typed) {
     constexpr std::pair<char32_t, char32_t> unseen[] = {{U'\t', U'\r'},
                                                         {U' ', U' '},
-                                                        {0xA0, 0xA0},     // it keeps a line together
+                                                        {0xA0, 0xA0}, // it keeps a line together
+                                                        {0x1680, 0x1680},
                                                         {0x2000, 0x200F}, // and marks of direction
                                                         {0x2028, 0x202F},
                                                         {0x205F, 0x206F},
+                                                        {0x2800, 0x2800},
                                                         {0x3000, 0x3000},
                                                         {0xFEFF, 0xFEFF}};
     constexpr char32_t first_wide = 0xFF01, last_wide = 0xFF5E, wide_stop = 0x3002;

@@ -94,6 +94,8 @@ TEST(file_texts, show_sizes_and_names) {
                                    "fdp.exe"),
               "bill-\xEF\xBF\xBD"
               "fdp.exe");
+    for (const char* const unseen : {" ", "\u200b", "\u3164", "\u2800"})
+        EXPECT_EQ(app::shown_file_name(unseen), "\ufffd");
 }
 
 } // namespace
