@@ -8,6 +8,83 @@ namespace {
 
 using in_session = machines_test_t;
 
+constexpr extent_t laptop = {1366, 768};
+
+std::string text_of(point_t place) {
+    return std::to_string(place.x) + "," + std::to_string(place.y) + " ";
+}
+
+// A program over the whole screen, which notes each click. No window manager gives it the keyboard.
+child_process_t start_listener(const person_t& host) {
+    child_process_t listener =
+        host.machine.start({.arguments = {"stdbuf", "-oL", "xev", "-name", "listener", "-event", "button"},
+                            .environment = host.environment(),
+                            .user_id = test_machine_t::anna,
+                            .output = host.machine.file("/tmp/heard")});
+    host.desktop.wait_for_window("listener");
+    const auto tell = [&](std::vector<std::string> command) {
+        command.insert(command.begin(), {"--name", "^listener$"});
+        host.desktop.search(std::move(command));
+    };
+    tell({"windowunmap", "--sync", "set_window", "--overrideredirect", "1"});
+    tell({"windowmap", "--sync", "windowsize", "1366", "768", "windowmove", "0", "0", "windowraise"});
+    return listener;
+}
+std::string heard(const person_t& host) { // "press 10,20 release 30,40 "
+    return host.machine.output(
+        "sed -nE 's/^Button(Press|Release) .*/\\L\\1/p; s/.*root:\\(([0-9,]+)\\).*/\\1/p' "
+        "/tmp/heard | tr '\\n' ' '");
+}
+
+TEST_F(in_session, clicks_the_right_pixel_of_a_full_screen_whatever_is_said) {
+    person_t viewer({}, laptop), host({}, laptop);
+    meet(viewer, host);
+    host.turn_to_callers();
+    host.desktop.click("Chat");
+    host.write("Look!\n");
+    viewer.choose("Display settings", "Fullscreen mode");
+    const child_process_t listener = start_listener(host);
+    EXPECT_TRUE(eventually([&] { // until its header has gone
+        viewer.desktop.move({600, 400});
+        viewer.desktop.move({601, 401});
+        return !viewer.desktop.shows("Actions");
+    }));
+
+    std::atomic<int> messages = 0;
+    std::thread writer([&] {
+        for (; messages < 20; ++messages) {
+            host.write("And there, " + std::to_string(messages) + "\n");
+            sleep_ms(200);
+        }
+    });
+    std::minstd_rand random(1);
+    const auto somewhere = [&] { // below the header
+        const auto x = static_cast<int32_t>(random() % 1366), y = static_cast<int32_t>(random() % 668);
+        return point_t{x, 100 + y};
+    };
+    std::string done;
+    for (int i = 0; i < 210 || messages < 20; ++i) {
+        const point_t from = somewhere(), to = i % 21 == 20 ? somewhere() : from;
+        viewer.desktop.move(from);
+        viewer.desktop.hold();
+        for (int step = 1; step <= 10 && to != from; ++step)
+            viewer.desktop.move({from.x + (to.x - from.x) * step / 10, from.y + (to.y - from.y) * step / 10});
+        viewer.desktop.release();
+        done += "press " + text_of(from) + "release " + text_of(to);
+    }
+    writer.join();
+    EXPECT_TRUE(eventually([&] { return heard(host).size() >= done.size(); }));
+    EXPECT_EQ(heard(host), done);
+
+    viewer.desktop.move({683, 0}); // brings the header
+    viewer.desktop.click("Chat");
+    EXPECT_TRUE(eventually([&] {
+        return std::ranges::any_of(viewer.desktop.shown(), [](const test_desktop_t::shown_t& shown) {
+            return shown.text.ends_with("And there, 19\n");
+        });
+    }));
+}
+
 // A database that answers each line, on a computer's own port.
 child_process_t start_database(const person_t& person, int port, const std::string& name) {
     const std::string script =
