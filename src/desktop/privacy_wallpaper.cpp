@@ -11,6 +11,7 @@
 #include "base/files/directories.h"
 #include "base/files/file_update.h"
 #include "desktop/desktop_kind.h"
+#include "desktop/settings_schema.h"
 
 namespace app {
 
@@ -29,10 +30,9 @@ string_t saved_path() {
 // What a desktop shows behind its windows.
 class background_t {
 public:
-    // None where the schema isn't installed: GLib would end the process.
+    // None where the schema isn't installed.
     static std::optional<background_t> open(const char* schema) {
-        GSettingsSchemaSource* const installed = g_settings_schema_source_get_default();
-        schema_t found(installed ? g_settings_schema_source_lookup(installed, schema, TRUE) : nullptr);
+        settings_schema_t found = find_settings_schema(schema);
         if (!found)
             return {};
         return background_t(std::move(found));
@@ -93,14 +93,12 @@ public:
     }
 
 private:
-    using schema_t = owned_t<GSettingsSchema, g_settings_schema_unref>;
-
-    explicit background_t(schema_t schema)
+    explicit background_t(settings_schema_t schema)
         : schema_(std::move(schema)), settings_(g_settings_new_full(schema_.get(), nullptr, nullptr)) {}
     const char* id() const { return g_settings_schema_get_id(schema_.get()); }
     bool has(const char* key) const { return g_settings_schema_has_key(schema_.get(), key); }
 
-    schema_t schema_;
+    settings_schema_t schema_;
     owned_t<GSettings, g_object_unref> settings_;
 };
 

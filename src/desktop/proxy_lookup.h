@@ -6,6 +6,7 @@
 #include "base/names.h"
 
 struct _GCancellable;
+struct _GProxyResolver;
 
 namespace app {
 
@@ -22,6 +23,7 @@ public:
 
 private:
     const std::shared_ptr<_GCancellable> end_;
+    _GProxyResolver* const resolver_; // none where GNOME's settings aren't installed: its module needs them
 };
 
 } // namespace app

@@ -5,17 +5,14 @@
 #include <memory>
 
 #include "desktop/desktop_kind.h"
+#include "desktop/settings_schema.h"
 
 namespace app {
 
 namespace {
 
-// GLib ends a process that asks for a schema that isn't there.
 string_t read_desktop_setting(const char* schema, const char* key) {
-    GSettingsSchemaSource* const installed = g_settings_schema_source_get_default();
-    const std::unique_ptr<GSettingsSchema, decltype(&g_settings_schema_unref)> found(
-        installed ? g_settings_schema_source_lookup(installed, schema, TRUE) : nullptr,
-        &g_settings_schema_unref);
+    const settings_schema_t found = find_settings_schema(schema);
     if (!found || !g_settings_schema_has_key(found.get(), key))
         return {};
     const std::unique_ptr<GSettings, decltype(&g_object_unref)> settings(g_settings_new(schema),
