@@ -7,6 +7,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <utility>
 
 #include "base/bytes/xxh32.h"
 #include "base/files/file.h"
@@ -44,6 +48,52 @@ io_result_t replace_in(int folder, const std::string& from, const std::string& t
     return errno == EISDIR ? io_already_exists : last_result();
 }
 
+// The folders that are made just now, by all copies of this process. Often several fill the same one: a copy
+// whose line has broken goes on for a while, and its user has already begun the next.
+class folders_in_work_t {
+public:
+    struct target_t { // what such a folder gets in the end
+        uint64_t atime, mtime;
+        uint32_t mode;
+    };
+
+    // False where nobody makes it, unless there is a target.
+    bool join(uint64_t device, uint64_t inode, const std::optional<target_t>& target = {}) {
+        const std::lock_guard guard(mutex_);
+        auto found = folders_.find({device, inode});
+        if (found == folders_.end() && target)
+            found = folders_.try_emplace({device, inode}, work_t{.target = *target}).first;
+        if (found == folders_.end())
+            return false;
+        ++found->second.copies;
+        return true;
+    }
+    // While others go on, they keep the right to do so.
+    target_t leave(uint64_t device, uint64_t inode) {
+        const std::lock_guard guard(mutex_);
+        const auto found = folders_.find({device, inode});
+        target_t target = found->second.target;
+        if (--found->second.copies == 0)
+            folders_.erase(found);
+        else
+            target.mode |= own_rights;
+        return target;
+    }
+
+private:
+    struct work_t {
+        target_t target;
+        uint32_t copies = 0;
+    };
+    std::mutex mutex_;
+    std::map<std::pair<uint64_t, uint64_t>, work_t> folders_; // by device and inode
+};
+
+folders_in_work_t& folders_in_work() {
+    static folders_in_work_t folders;
+    return folders;
+}
+
 } // namespace
 
 bool is_arriving_file(char_view_t name) {
@@ -60,7 +110,8 @@ io_result_t arriving_files_t::parent_of(char_view_t path, fd_handle_t& parent) c
 }
 
 uint64_t arriving_files_t::memory_of(const peer::file_info_t& folder) {
-    return sizeof(made_t) + 2 * uint64_t{folder.path.length()};
+    constexpr uint64_t in_work = 100; // for all copies
+    return sizeof(made_t) + in_work + 2 * uint64_t{folder.path.length()};
 }
 
 io_result_t arriving_files_t::find(char_view_t path, peer::file_info_t& info) const {
@@ -86,14 +137,15 @@ io_result_t arriving_files_t::make_folder(const peer::file_info_t& source) {
         return last_result();
     struct stat status = {};
     if (fstatat(parent.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0)
-        made_.push_back({source.path,
-                         status.st_dev,
-                         status.st_ino,
-                         source.atime,
-                         source.mtime,
-                         mode | (status.st_mode & S_ISGID)}); // a team's folder hands on its group
+        fill(source, status, mode | (status.st_mode & S_ISGID)); // a team's folder hands on its group
     folders_.emplace(source.path.view());
     return io_ok;
+}
+
+void arriving_files_t::fill(const peer::file_info_t& source, const struct stat& status, uint32_t mode) {
+    folders_in_work().join(
+        status.st_dev, status.st_ino, {{.atime = source.atime, .mtime = source.mtime, .mode = mode}});
+    made_.push_back({source.path, status.st_dev, status.st_ino});
 }
 
 io_result_t arriving_files_t::enter_folder(const peer::file_info_t& source) {
@@ -107,7 +159,9 @@ io_result_t arriving_files_t::enter_folder(const peer::file_info_t& source) {
         return io_already_exists;
     if (!memory_.take(memory_of(source)))
         return io_internal_error;
-    if (status.st_uid == geteuid() && describe(status, source.path).mtime == source.mtime)
+    if (folders_in_work().join(status.st_dev, status.st_ino))
+        made_.push_back({source.path, status.st_dev, status.st_ino});
+    else if (status.st_uid == geteuid() && describe(status, source.path).mtime == source.mtime)
         reopen_folder(source, parent, status);
     folders_.emplace(source.path.view());
     return io_ok;
@@ -122,11 +176,12 @@ void arriving_files_t::reopen_folder(const peer::file_info_t& source, const fd_h
         (open_below(parent.fd(), last_name(source.path), links_t::refuse, opened) != io_ok ||
          chmod(("/proc/self/fd/" + std::to_string(opened.fd())).c_str(), mode | own_rights) != 0))
         return;
-    made_.push_back({source.path, status.st_dev, status.st_ino, source.atime, source.mtime, mode});
+    fill(source, status, mode);
 }
 
 void arriving_files_t::finish() {
     for (auto folder = made_.rbegin(); folder != made_.rend(); ++folder) {
+        const auto target = folders_in_work().leave(folder->device, folder->inode);
         fd_handle_t way, opened;
         struct stat status = {};
         if (open_below(base_.fd(), folder->path, links_t::refuse, way) == io_ok)
@@ -134,7 +189,7 @@ void arriving_files_t::finish() {
         if (!opened.is_valid() || fstat(opened.fd(), &status) != 0 || status.st_dev != folder->device ||
             status.st_ino != folder->inode)
             continue; // somebody has moved it, and it is his now
-        if (!set_times(opened.fd(), folder->atime, folder->mtime) || fchmod(opened.fd(), folder->mode) != 0)
+        if (!set_times(opened.fd(), target.atime, target.mtime) || fchmod(opened.fd(), target.mode) != 0)
             log_write_l5(log_, "can't give a folder its times and mode: %S", io_result_name(last_result()));
     }
     made_.clear();

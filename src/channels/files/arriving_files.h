@@ -35,7 +35,8 @@ public:
     io_result_t make_folder(const peer::file_info_t& source);
     io_result_t enter_folder(const peer::file_info_t& source);
 
-    // The folders that were made get their times and modes, when nothing more is written in them.
+    // The folders that were made get their times and modes, when nothing more is written in them. To be
+    // called before the object goes.
     void finish();
 
 private:
@@ -43,11 +44,10 @@ private:
     struct made_t {
         string_t path;
         uint64_t device, inode;
-        uint64_t atime, mtime;
-        uint32_t mode;
     };
     static uint64_t memory_of(const peer::file_info_t& folder);
     io_result_t parent_of(char_view_t path, fd_handle_t& parent) const;
+    void fill(const peer::file_info_t& source, const struct stat& status, uint32_t mode);
     void reopen_folder(const peer::file_info_t& source, const fd_handle_t& parent, const struct stat& status);
 
     const log_source_t log_{"arriving files"};

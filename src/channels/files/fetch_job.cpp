@@ -20,6 +20,8 @@ constexpr uint64_t request_cost = 512; // beside the content: or thousands of em
 constexpr uint64_t least_ahead = 256 << 10;
 constexpr uint64_t most_ahead = 8 << 20;
 constexpr uint32_t most_tries = 3; // of a file that is being written
+// An earlier copy still has its files until its host notices that the line has broken, after half a minute.
+constexpr uint32_t longest_wait_ms = 40'000; // in the whole job
 // Files grow while they are copied, as logs do. One without end would fill the disk.
 constexpr uint64_t most_grown = 16 << 20; // beside as much again as was told
 
@@ -334,7 +336,7 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
     if (file.is_there && !file.file.is_open() && file.file.open_old() != io_ok)
         return io_async_operation;
     if (!file.file.is_open()) {
-        if (const io_result_t result = file.file.open(); result != io_ok) {
+        if (const io_result_t result = open_when_free(file.file); result != io_ok) {
             if (result == io_access_denied || result == io_disk_full)
                 fatal_ = result; // so it is with all others
             return result;
@@ -370,6 +372,17 @@ io_result_t fetch_job_t::take_block(coming_t& file, const file_request_t& answer
     return size < file.block ? io_end_of_file : io_ok;
 }
 
+io_result_t fetch_job_t::open_when_free(arriving_file_t& file) {
+    constexpr uint32_t pause_ms = 100;
+    io_result_t result = file.open();
+    while (result == io_file_busy && waited_ms_ < longest_wait_ms && is_wanted()) {
+        sleep_ms(pause_ms);
+        waited_ms_ += pause_ms;
+        result = file.open();
+    }
+    return result;
+}
+
 void fetch_job_t::begin_anew(coming_t& file) {
     ++file.tries;
     if (std::exchange(file.is_there, false))
@@ -380,13 +393,10 @@ void fetch_job_t::begin_anew(coming_t& file) {
 }
 
 // Each read goes on where the last one has ended, until it comes to the end. Of what lies between, digests
-// cost the line nothing. What couldn't even be opened here is still that of an earlier try: a session whose
-// line has broken holds it for a while.
+// cost the line nothing.
 void fetch_job_t::rewind(coming_t& file) {
     if (file.position == 0) {
-        if (!file.file.is_open())
-            file.kept = file.file.kept() / file.block * file.block;
-        else if (const io_result_t result = file.file.cut(0); result != io_ok)
+        if (const io_result_t result = file.file.cut(0); result != io_ok)
             return end_file(file, result);
         file.state = coming_t::comes;
         file.length = file.block;

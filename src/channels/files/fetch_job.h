@@ -113,6 +113,7 @@ private:
     bool is_asked(const coming_t& file) const;
 
     io_result_t take_block(coming_t& file, const peer::file_request_t& answer);
+    io_result_t open_when_free(arriving_file_t& file);
     void begin_anew(coming_t& file);
     void rewind(coming_t& file);
     void end_file(coming_t& file, io_result_t result);
@@ -136,6 +137,7 @@ private:
     std::deque<uint32_t> asking_; // files of which more has to be asked for
     uint64_t ahead_ = 0;          // has been asked for and hasn't come
     ask_ahead_t speed_;
+    uint32_t waited_ms_ = 0; // for files that others were writing
 };
 
 } // namespace app

@@ -271,33 +271,36 @@ TEST_F(files_of_a_session, stay_where_a_copy_that_compares_them_is_canceled) {
     EXPECT_TRUE(read(here() / "large") == read(there() / "large"));
 }
 
-// As when somebody calls again before the session whose line has broken is over.
-TEST_F(files_of_a_session, go_on_where_they_were_though_another_session_still_has_them) {
+// As when somebody calls again at once, from another network.
+TEST_F(files_of_a_session, go_on_where_they_were_though_a_lost_session_still_has_them) {
     const std::string text = content(20'000'000);
-    write(there() / "large", text);
-    host->set_limit(10'000'000);
-    begin_transfer([](files_t& files) { files.copy(files.there(), {"large"}); });
-    ASSERT_TRUE(eventually([&] { return size_of(here()) > 9'000'000; }));
-    cut();
-    wait_for_end();
-    fd_handle_t other(::open(fs::directory_iterator(here())->path().c_str(), O_RDWR | O_CLOEXEC));
-    ASSERT_EQ(flock(other.fd(), LOCK_EX), 0);
+    write(here() / "d/large", text);
+    const auto time = fs::file_time_type::clock::now() - std::chrono::hours(1000);
+    chmod((here() / "d").c_str(), 0500);
+    fs::last_write_time(here() / "d", time);
+    viewer->set_limit(10'000'000);
+    begin_transfer([](files_t& files) { files.copy(files.here(), {"d"}); });
+    ASSERT_TRUE(eventually([&] { return fs::exists(there() / "d") && size_of(there() / "d") > 9'000'000; }));
 
-    connect();
-    host->set_limit(UINT64_MAX);
-    ASSERT_EQ(open(viewer->files->there(), there()), io_ok);
+    std::unique_ptr<test_end_t> lost = call_again();
+    std::atomic<bool> has_come = false;
     host->take_instead([&](const ref_ptr<packet_t>& record) {
-        constexpr uint32_t usual_block = 1 << 18;
-        const auto request = packet_cast<peer::file_request_t>(record);
-        if (request && request->length > usual_block) // it has found that out, and is on its way back
-            other.close();
+        const auto answer = packet_cast<peer::file_request_t>(record);
+        has_come = has_come || (answer && answer->op == peer::file_request_t::op_t::block);
         return false;
     });
-    const uint64_t before = host->data_bytes();
-    EXPECT_EQ(download({"large"}).state, state_t::done);
-    EXPECT_TRUE(read(here() / "large") == text);
-    EXPECT_LT(host->data_bytes() - before, 12'000'000u);
+    begin_transfer([](files_t& files) { files.copy(files.here(), {"d"}); });
+    ASSERT_TRUE(eventually([&] { return has_come.load(); }));
+    sleep_ms(500); // what it does with a file that isn't free, it has done
+    lost = nullptr;
+    EXPECT_EQ(wait_for_end().state, state_t::done);
     host->take_instead({});
+    EXPECT_TRUE(read(there() / "d/large") == text);
+    EXPECT_LT(viewer->data_bytes(), 12'000'000u);
+    EXPECT_LT(std::chrono::abs(fs::last_write_time(there() / "d") - time), std::chrono::milliseconds(1));
+    EXPECT_EQ(fs::status(there() / "d").permissions(), fs::perms(0500));
+    for (const fs::path& folder : {there(), here()})
+        chmod((folder / "d").c_str(), 0700); // or only root could take it away
 }
 
 TEST_F(files_of_a_session, come_anew_where_what_was_left_is_another) {

@@ -75,10 +75,17 @@ protected:
     }
     void end() {
         cut();
-        viewer->ui.send([this] { heard_ = nullptr; });
-        viewer = nullptr;
+        end_viewer();
         host = nullptr;
-        known_.clear();
+    }
+    // The line is lost, and the viewer calls again. What is returned is the former host, who hasn't noticed.
+    std::unique_ptr<test_end_t> call_again() {
+        viewer->set_other(nullptr);
+        host->set_other(nullptr);
+        end_viewer();
+        auto lost = std::move(host);
+        begin();
+        return lost;
     }
 
     std::filesystem::path here() const { return folder_.path().c_str() + std::string("/here"); }
@@ -178,6 +185,11 @@ protected:
     std::unique_ptr<test_end_t> viewer, host;
 
 private:
+    void end_viewer() {
+        viewer->ui.send([this] { heard_ = nullptr; });
+        viewer = nullptr;
+        known_.clear();
+    }
     void on_transfer(const transfer_t& transfer) { // on the windows' thread
         file_choice_t choice{};
         {
