@@ -115,7 +115,7 @@ TEST(direct_connection, is_tried_anew_once_the_first_call_is_given_up) {
 }
 
 TEST(direct_connection, tells_why_it_fails) {
-    run_in_fiber([] {
+    const uint32_t status = run_in_fiber([] {
         test_node_t alice, bob;
         const auto result_of = [&](const endpoint_t& who) {
             return std::string(wait_for_connection(*call(alice.node, who)).to_string().view());
@@ -132,10 +132,15 @@ TEST(direct_connection, tells_why_it_fails) {
         EXPECT_EQ(stream_write_all(*socket, mixed_bytes(1000), enough_time), result_success);
         EXPECT_NE(wait_for_connection(*connection), result_success);
 
+        // An exception ends the call, and not the program.
+        test_node_t carol("kl.vorlix.cli_ciphers=no cipher\n");
+        EXPECT_EQ(wait_for_connection(*call(carol.node, bob.address())), result_aborted);
+
         const auto late = make_ref<connection_t>(bob.node);
         late->accept(1);
         EXPECT_EQ(wait_for_connection(*late), result_invalid_state);
     });
+    EXPECT_EQ(status, 0u);
 }
 
 // Both come at once, so the line is gone before the connection hears of the answer.

@@ -5,6 +5,7 @@
 
 #include "actor/scheduler.h"
 #include "actor/wait.h"
+#include "base/errors/call_logged.h"
 #include "net/tcp_socket.h"
 #include "relay/packets/connections.h"
 
@@ -58,7 +59,10 @@ packet_client_t::~packet_client_t() {
 
 void packet_client_t::start() {
     if (!is_running())
-        fiber_ = fiber::fiber_create(*fiber::thread_scheduler_get(), fiber::lasting([this] { run(); }));
+        fiber_ = fiber::fiber_create(*fiber::thread_scheduler_get(), [this] {
+            if (!call_logged(log_, [this] { run(); }))
+                on_closed(result_aborted, true); // or its users would wait
+        });
 }
 
 void packet_client_t::stop() {

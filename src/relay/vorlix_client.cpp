@@ -112,6 +112,10 @@ void vorlix_client::reconnect() {
 }
 
 void vorlix_client::run() {
+    fiber::lasting({this, &vorlix_client::stay_connected})();
+}
+
+void vorlix_client::stay_connected() {
     const string_array_t keys = {"kl.vorlix.boot_addrs",
                                  "kl.vorlix.ca_certs",
                                  "kl.vorlix.svr_ciphers",

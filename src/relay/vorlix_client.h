@@ -91,6 +91,7 @@ private:
     void subscribe(uint8_t type, ref_ptr<fiber::fiber_t> fiber);
 
     void run() override;
+    void stay_connected();
     result_t find_relay(packet_line_t& line);
     result_t search(packet_line_t& line);
     bool wait_for_change();
