@@ -7,6 +7,7 @@
 #include "base/crypto/secrets.h"
 #include "base/system/platform.h"
 #include "base/system/random.h"
+#include "base/text/display_text.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 
@@ -17,9 +18,10 @@ namespace {
 constexpr uint16_t marks[] = {23017, 3};
 constexpr uint32_t key_size = 16, vector_size = 16, digest_size = 32, start_size = 4;
 
-void cut(string_t& text) {
+// Anybody in the network writes them.
+string_t shown_name(const string_t& claimed) {
     constexpr size_t max_text = 255;
-    text = string_t(utf8_cut(text, max_text));
+    return utf8_cut(harmless_line(claimed), max_text);
 }
 
 } // namespace
@@ -36,9 +38,10 @@ void discovery_datagram_t::fields(record_io_t& io) {
     io.blob(sender.picture).u8(sender.system).string(sender.computer, prefix);
     if (io.writer())
         return;
-    sender.user = user == nobody ? string_t() : user;
-    for (string_t* const text : {&sender.user, &sender.alias, &sender.computer})
-        cut(*text);
+    sender.user = user == nobody ? string_t() : shown_name(user);
+    sender.computer = shown_name(sender.computer);
+    if (shown_name(sender.alias) != sender.alias) // it would pass for another one
+        sender.alias = {};
     if (sender.picture.is_empty() || sender.picture.size() > max_picture)
         sender.picture = {};
 }

@@ -69,9 +69,18 @@ TEST(discovery_seal, opens_nothing_else) {
     large.sender = person(5, string_t(std::string(300, 'x')), 65537);
     const auto read = seal.open(seal.close(large));
     ASSERT_TRUE(read);
-    EXPECT_EQ(read->sender.user.length(), 255u);
+    EXPECT_EQ(read->sender.user, string_t(100, 'x') + "\u2026");
     EXPECT_TRUE(read->sender.picture.is_empty());
     EXPECT_TRUE(seal.open(sealed("0001"))); // what isn't there is empty
+}
+
+TEST(discovery_seal, makes_strange_names_harmless) {
+    const discovery_seal_t seal("key");
+    discovery_datagram_t datagram;
+    datagram.sender = {5, "an\u200bna@kl", "An\u200bna\nMe", "\u202ecp", 2, {}};
+    const auto read = seal.open(seal.close(datagram));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->sender, (ipc::neighbour_t{5, "", "Anna\ufffdMe", "\ufffdcp", 2, {}}));
 }
 
 // Searches for as long as the machine runs. The file has the neighbours' names.

@@ -2,7 +2,6 @@
 
 #include "base/text/display_text.h"
 #include "base/text/format.h"
-#include "base/text/utf8.h"
 
 namespace app {
 
@@ -12,8 +11,8 @@ constexpr uint32_t largest_picture = 256 << 10; // in bytes: windows decode it
 
 // Also where nobody would see it.
 string_t name_or_none(const string_t& claimed) {
-    const bool is_seen = !harmless_line(utf8_plain(claimed)).is_empty();
-    return is_seen ? harmless_line(view_trim(claimed)) : string_t("-");
+    const string_t name = harmless_line(view_trim(claimed));
+    return name.is_empty() ? string_t("-") : name;
 }
 
 } // namespace

@@ -120,7 +120,7 @@ TEST(service_session, cuts_what_others_call_themselves) {
 TEST(service_session, knows_no_name_that_cannot_be_seen) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        for (const char* const name : {" ", "\u200b\ufeff", "\u3164", "\u2800", "\u2028", "\u00ad \u2003"}) {
+        for (const char* const name : {" ", "\u200b\ufeff", "\u3164", "\u2800", "\u00ad \u2003"}) {
             const auto frontend = alice.call(bob);
             ASSERT_TRUE(frontend->receive<local::host_t>());
             const auto backend = bob.next_process();

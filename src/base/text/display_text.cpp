@@ -67,7 +67,7 @@ string_t harmless_line(char_view_t text, size_t most_letters) {
             return line + "\u2026";
         utf8_append(line, is_one_of(harmful, c) ? replacement_character : c);
     }
-    return line;
+    return utf8_plain(line).empty() ? string_t() : string_t(line);
 }
 
 string_t format_duration(uint64_t ms) {

@@ -8,9 +8,9 @@
 namespace base {
 
 // What somebody else has written, such as his name or that of his file, for windows and logs: one line of at
-// most so many letters, and "…" where it goes on. What is invisible is left out. A mark, U+FFFD, stands for
-// all that is no text, or would turn the direction of what follows: "bill-fdp.exe" would be read as
-// "bill-exe.pdf".
+// most so many letters, and "…" where it goes on. What is invisible is left out, and nothing is left of mere
+// blanks. A mark, U+FFFD, stands for all that is no text, or would turn the direction of what follows:
+// "bill-fdp.exe" would be read as "bill-exe.pdf".
 string_t harmless_line(char_view_t text, size_t most_letters = 100);
 
 // Numbers and times as the user interface shows them.

@@ -27,6 +27,7 @@ TEST(display_text, makes_a_strangers_text_harmless) {
         {accents + "\u200b\u0301\u0301\u0316x", accents + "x"},
         {std::string(65536, 'x'), std::string(100, 'x') + "\u2026"},
         {std::string(100, 'x') + "\u200b", std::string(100, 'x')},
+        {" \u2003\u2800\u3164", ""},
     };
     for (const auto& [text, line] : cases)
         EXPECT_EQ(harmless_line(text), line.c_str());

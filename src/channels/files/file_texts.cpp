@@ -4,14 +4,13 @@
 
 #include "base/text/display_text.h"
 #include "base/text/format.h"
-#include "base/text/utf8.h"
 
 namespace app {
 
 string_t shown_file_name(char_view_t name) {
     constexpr size_t most_letters = 1000;
     const string_t line = harmless_line(name, most_letters);
-    return utf8_plain(line).empty() && !name.empty() ? string_t("\ufffd") : line; // else it would have none
+    return line.is_empty() && !name.empty() ? string_t("\ufffd") : line; // else it would have none
 }
 
 string_t format_file_size(uint64_t bytes, bool octets) {
