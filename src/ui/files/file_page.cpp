@@ -263,7 +263,9 @@ public:
         if (manager_)
             manager_->refresh();
     }
-    const char* unfinished() const override { return files_.is_copying() ? "kl.dlg.still_copying" : nullptr; }
+    const char* unfinished() const override {
+        return files_.is_copying() ? "kl.dlg.still_copying.%s" : nullptr;
+    }
     // Most sessions never come here, and read no folder.
     void on_shown() override {
         if (!manager_) {

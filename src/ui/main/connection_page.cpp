@@ -318,15 +318,17 @@ void connection_page_t::show_two_factor_dialog() {
 }
 
 bool connection_page_t::may_leave() {
-    const char* const stem = session_.is_live() ? unfinished() : nullptr;
-    if (!stem)
+    const char* const key = session_.is_live() ? unfinished() : nullptr;
+    if (!key)
         return end_session();
-    const string_t title = string_t(stem) + ".title", text = string_t(stem) + ".msg";
-    dialogs_.show_dialog(confirm_dialog(
-        {.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = tr(title)}, tr(text), [this] {
-            if (end_session())
-                close();
-        }));
+    const auto text = [key](const char* part) { return tr(string_format(runtime_format(key), part)); };
+    dialogs_.show_dialog(
+        confirm_dialog({.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = text("title")},
+                       text("msg"),
+                       [this] {
+                           if (end_session())
+                               close();
+                       }));
     return false;
 }
 

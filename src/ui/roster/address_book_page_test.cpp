@@ -51,6 +51,10 @@ protected:
         const std::string id = std::to_string(100000000 + i);
         return "Anna " + id.substr(6) + ", " + id + ", Offline";
     }
+    static bool tells(const test_desktop_t& desktop, const std::string& part) { // within a longer text
+        return std::ranges::any_of(
+            desktop.shown(), [&](const auto& shown) { return shown.text.find(part) != std::string::npos; });
+    }
     ~address_book_page() override { page.reset(); }
 
     uint64_t book = 0;
@@ -450,14 +454,7 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.wait_for("New Address:");
         desktop.type("123456789");
         desktop.press("Return");
-        const auto shows = [&](const std::string& part) {
-            return eventually([&] {
-                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
-                    return shown.text.find(part) != std::string::npos;
-                });
-            });
-        };
-        EXPECT_TRUE(shows("has failed"));
+        EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
         EXPECT_TRUE(desktop.shows("123456789"));
         test_windows().thread.send([&] { relay.refusal = result_success; });
         desktop.press("Return");
@@ -469,7 +466,7 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.press("ctrl+a");
         desktop.type("Zoe");
         desktop.press("Return");
-        EXPECT_TRUE(shows("has failed"));
+        EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
         test_windows().thread.send([&] { relay.refusal = result_success; });
         desktop.click("OK");
         desktop.wait_for("Zoe"); // in its field again
@@ -483,11 +480,7 @@ TEST_F(address_book_page, is_quiet_again_when_the_relay_answers) {
     open_page();
     use_windows([&](test_desktop_t& desktop) {
         desktop.wait_for(row(1));
-        const auto tells_trouble = [&] {
-            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
-                return shown.text.find("has failed") != std::string::npos;
-            });
-        };
+        const auto tells_trouble = [&] { return tells(desktop, "This did not work."); };
         test_windows().thread.send([&] { relay.trouble = vorlix_internal_error; });
         desktop.click("Search");
         desktop.type("anna");
@@ -506,11 +499,7 @@ TEST_F(address_book_page, goes_on_telling_why_there_are_no_entries) {
     use_windows([&](test_desktop_t& desktop) {
         EXPECT_TRUE(eventually([&] { return ask([&] { return relay.questions; }) >= 3; })); // tags, too
         sleep_ms(500);
-        EXPECT_TRUE(eventually([&] { // it would have gone for good by now
-            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
-                return shown.text.find("has failed") != std::string::npos;
-            });
-        }));
+        EXPECT_TRUE(eventually([&] { return tells(desktop, "This did not work."); })); // else gone for good
     });
 }
 
@@ -809,13 +798,6 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
          "Work: Anna 10.0.0.1#old\nYard:\nBase:\n"},
     };
     use_windows([&](test_desktop_t& desktop) {
-        const auto shows = [&](const std::string& part) {
-            return eventually([&] {
-                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
-                    return shown.text.find(part) != std::string::npos;
-                });
-            });
-        };
         const auto set = [](auto&& change) { test_windows().thread.send(change); };
         for (const auto& [clicks, sign, typed, wanted] : forms) {
             SCOPED_TRACE(clicks.back());
@@ -830,7 +812,7 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
             desktop.type(typed);
             set([&] { relay.refusal = vorlix_roster_limit; });
             desktop.press("Return");
-            EXPECT_TRUE(shows("has failed"));
+            EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
             EXPECT_TRUE(desktop.shows(typed));
             set([&] {
                 relay.refusal = result_success;
@@ -843,7 +825,8 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
                 set_service(false);
                 set_service(true);
             });
-            EXPECT_TRUE(shows("Kelvane is not connected to the server."));
+            EXPECT_TRUE(
+                eventually([&] { return tells(desktop, "Kelvane is not connected to the server."); }));
             EXPECT_TRUE(desktop.shows(typed));
             EXPECT_EQ(ask(books), before);
             set([&] { relay.loses_answers = true; });

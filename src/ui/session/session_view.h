@@ -54,7 +54,7 @@ public:
     virtual void refresh() {}
     virtual void on_shown() {}                    // which gives it the keyboard, too
     virtual bool has_tab() const { return true; } // now
-    // What would be lost if the session ended now: the key of a question, without ".title" and ".msg".
+    // What would be lost if the session ended now: the key of a question, with "%s" for "title" and "msg".
     virtual const char* unfinished() const { return nullptr; }
 
     const drawing_t drawing; // of the tab
