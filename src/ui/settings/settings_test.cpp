@@ -470,10 +470,9 @@ TEST_F(settings, show_nothing_as_on_that_was_only_begun) {
             for (int time = 0; time < 2; ++time) { // a click on a box that is on would ask nothing
                 desktop.click(text);
                 desktop.wait_for(question);
-                test_windows().thread.send([&] {
-                    show(privacy);
-                    show(security);
-                });
+                test_windows().thread.send([&] { show(privacy); }); // from another page of the window
+                desktop.wait_for(question);
+                desktop.press("Escape");
             }
         }
     });

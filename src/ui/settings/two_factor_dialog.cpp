@@ -34,8 +34,10 @@ string_t in_groups(char_view_t text) {
 
 two_factor_dialog_t::two_factor_dialog_t(const settings_place_t& place,
                                          callable_t<void(const blob_t&)> answered)
-    : dialog_t(
-          {.drawing = {"key", 32}, .title = tr("kl.dlg.two_factor_auth_enable.enable_title"), .width = 620}),
+    : dialog_t({.drawing = {"key", 32},
+                .title = tr("kl.dlg.two_factor_auth_enable.enable_title"),
+                .width = 620,
+                .is_form = true}), // whose key a phone may have by now
       key_(two_factor_key_generate()), answered_(std::move(answered)),
       shown_key_({.is_read_only = true, .font = "Monospace 10", .size = {265, -1}}),
       enable_(tr("kl.dlg.two_factor_auth_enable.enable"), {this, &two_factor_dialog_t::accept},
