@@ -20,7 +20,7 @@ int32_t within(span_t room, int32_t wanted, int32_t size) {
 int32_t beside(span_t room, span_t anchor, int32_t size) {
     const bool fits_behind = anchor.end + size <= room.end;
     const bool fits_before = anchor.first - size >= room.first;
-    return !fits_behind && fits_before ? anchor.first - size : within(room, anchor.end, size);
+    return within(room, !fits_behind && fits_before ? anchor.first - size : anchor.end, size);
 }
 
 } // namespace

@@ -68,12 +68,13 @@ TEST(popup_place, is_beside_the_anchor_and_within_its_monitor) {
     const row_t rows[] = {
         {{1100, 200, 1150, 220}, {300, 400}, below, {1100, 220}},
         {{1100, 200, 1150, 220}, {300, 400}, right, {1150, 200}},
-        {{1900, 200, 1950, 220}, {300, 400}, below, {1700, 220}}, // moved to the left
-        {{1900, 700, 1950, 720}, {300, 400}, below, {1700, 300}}, // above
-        {{1900, 700, 1950, 720}, {300, 400}, right, {1600, 500}}, // to the left, and moved upwards
-        {{1400, 450, 1500, 480}, {300, 700}, below, {1400, 200}}, // over it, as low as it goes
-        {{990, 90, 1010, 110}, {2000, 2000}, below, {1000, 100}}, // where there is no room at all
-        {{990, 200, 1010, 220}, {300, 400}, below, {1000, 220}},  // partly on the next monitor
+        {{1900, 200, 1950, 220}, {300, 400}, below, {1700, 220}},   // moved to the left
+        {{1900, 700, 1950, 720}, {300, 400}, below, {1700, 300}},   // above
+        {{1900, 700, 1950, 720}, {300, 400}, right, {1600, 500}},   // to the left, and moved upwards
+        {{1400, 450, 1500, 480}, {300, 700}, below, {1400, 200}},   // over it, as low as it goes
+        {{990, 90, 1010, 110}, {2000, 2000}, below, {1000, 100}},   // where there is no room at all
+        {{990, 200, 1010, 220}, {300, 400}, below, {1000, 220}},    // partly on the next monitor
+        {{1100, 1200, 1150, 1220}, {300, 400}, below, {1100, 500}}, // a row that has scrolled away
     };
     for (const row_t& row : rows)
         EXPECT_EQ(popup_place(monitor, row.anchor, row.size, row.side), row.place)
