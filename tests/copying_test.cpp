@@ -74,15 +74,28 @@ public:
             files().copy(files().there(), {("down-" + name).c_str()});
         });
     }
-    bool have_both(const std::function<bool(const peer::transfer_t&)>& come_so_far) {
+    bool have(int64_t count, const std::function<bool(const peer::transfer_t&)>& come_so_far) {
         return eventually([&] {
-            int64_t count = 0;
+            int64_t found = 0;
             frontend_.on_ui([&] {
-                count = std::ranges::count_if(known_,
+                found = std::ranges::count_if(known_,
                                               [&](const auto& known) { return come_so_far(known.second); });
             });
-            return count == 2;
+            return found == count;
         });
+    }
+    bool can_measure_there(const char* name, int times, uint64_t bytes) {
+        std::atomic<int> measured = 0;
+        std::vector<file_call_t> calls;
+        frontend_.on_ui([&] {
+            for (int i = 0; i < times; ++i)
+                calls.push_back(files().there().measure({name}, [&](const files_sum_t& sum) {
+                    measured += sum.result == io_ok && sum.bytes == bytes;
+                }));
+        });
+        const bool is_done = eventually([&] { return measured == times; });
+        frontend_.on_ui([&] { calls.clear(); });
+        return is_done;
     }
     void copy(bool is_upload) {
         newest_ = UINT32_MAX;
@@ -131,15 +144,23 @@ private:
     std::atomic<uint32_t> newest_ = UINT32_MAX;
 };
 
+void set_rate(const test_machine_t& machine, const std::string& rate) {
+    machine.output("tc qdisc replace dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate " + rate +
+                   " burst 64k latency 50ms");
+}
+
+std::string contents(const test_machine_t& machine, const std::string& folder) {
+    return machine.output("cd " + folder + " && find . -type f | LC_ALL=C sort | xargs md5sum");
+}
+
 // They die while files go both ways. What has come isn't sent again.
 TEST_F(copying, goes_on_after_the_death_of_each_process) {
     constexpr uint64_t size = 6'000'000, enough = 1'000'000;
     constexpr char slow[] = "4mbit"; // there are ten seconds to end a process before all has come
     pair_t pair(files_allowed);
-    const auto set_rate = [&](const std::string& rate) {
+    const auto set_rates = [&](const std::string& rate) {
         for (const test_machine_t* const machine : {&pair.viewer.machine, &pair.host.machine})
-            machine->output("tc qdisc replace dev $(ip -br link | grep -o '^cable[0-9]*') root tbf rate " +
-                            rate + " burst 64k latency 50ms");
+            set_rate(*machine, rate);
     };
     const auto make = [](const test_machine_t& machine, const std::string& names) {
         machine.output("for f in " + names + "; do mkdir -p $f; head -c " + std::to_string(size) +
@@ -148,7 +169,7 @@ TEST_F(copying, goes_on_after_the_death_of_each_process) {
     };
     make(pair.viewer.machine, "/tmp/here/up-1 /tmp/here/up-2");
     make(pair.host.machine, "/tmp/there/down-1 /tmp/there/down-2");
-    set_rate(slow);
+    set_rates(slow);
 
     // The viewer has something done by the test, and waits for it.
     const auto ask = [](const std::string& what) {
@@ -157,15 +178,15 @@ TEST_F(copying, goes_on_after_the_death_of_each_process) {
     };
     const auto copy_until_death = [&](copying_session_t& session, const std::string& number) {
         session.copy_both(number);
-        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.done_bytes > enough; }));
+        EXPECT_TRUE(session.have(2, [](const auto& copy) { return copy.done_bytes > enough; }));
         ask("death " + number);
-        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.state == state_t::failed; }));
+        EXPECT_TRUE(session.have(2, [](const auto& copy) { return copy.state == state_t::failed; }));
         EXPECT_FALSE(fs::exists("/tmp/here/down-" + number + "/large"));
     };
     const auto complete = [](copying_session_t& session, const std::string& number) {
         const uint64_t before = traffic();
         session.copy_both(number);
-        EXPECT_TRUE(session.have_both([](const auto& copy) { return copy.state == state_t::done; }));
+        EXPECT_TRUE(session.have(2, [](const auto& copy) { return copy.state == state_t::done; }));
         EXPECT_LT(traffic() - before, 2 * size - enough);
     };
     const auto view = [&](const std::function<void(copying_session_t&)>& test) {
@@ -195,17 +216,100 @@ TEST_F(copying, goes_on_after_the_death_of_each_process) {
             viewer.kill();
             pair.host.start_service();
         }
-        set_rate(wanted == "slow line" ? slow : "1gbit");
+        set_rates(wanted == "slow line" ? slow : "1gbit");
         fs::remove(wish);
     }
     EXPECT_EQ(view([&](copying_session_t& session) { complete(session, "2"); }).wait(), 0);
 
-    const auto contents = [](const test_machine_t& machine, const std::string& folder) {
-        return machine.output("cd " + folder + " && find . -type f | LC_ALL=C sort | xargs md5sum");
-    };
     const std::string all = contents(pair.viewer.machine, "/tmp/here");
     EXPECT_EQ(std::ranges::count(all, '\n'), 4) << all;
     EXPECT_EQ(contents(pair.host.machine, "/tmp/there"), all);
+}
+
+// A film and many photos. The viewer's computer dies, and calls again from another network before the host
+// has noticed. The user has all replaced.
+TEST_F(copying, sends_only_what_is_missing_after_the_line_was_lost) {
+    constexpr uint64_t all = 15'000'000, of_the_session = 500'000; // with a picture of the screen
+    pair_t pair(files_allowed);
+    const test_machine_t &viewer = pair.viewer.machine, &host = pair.host.machine;
+    viewer.output("mkdir -p /tmp/here/up/photos && cd /tmp/here/up && head -c 12000000 /dev/urandom >film && "
+                  "cd photos && head -c 3000000 /dev/urandom | split -b 10000 && chmod 640 *a && "
+                  "touch -d '2020-02-02 02:02:02' *b . && chmod 500 .",
+                  anna);
+    host.output("mkdir /tmp/there", anna);
+    set_rate(viewer, "20mbit");
+    const auto view = [&](const std::function<void(copying_session_t&)>& test) {
+        return viewer.run([&] {
+            become(anna, "anna", display);
+            test_frontend_t frontend;
+            copying_session_t session(frontend, "10.0.0.2");
+            session.copy(true);
+            test(session);
+        });
+    };
+    const auto come = [&] {
+        return std::stoull("0" + host.output("find /tmp/there -type f -printf '%s\\n' | "
+                                             "awk '{all += $1} END {print all}'"));
+    };
+    child_process_t first = view([](copying_session_t& session) { session.wait_for_end(); });
+    ASSERT_TRUE(eventually([&] { return come() > all / 2; }));
+    viewer.output("cable=$(ip -br link | grep -o '^cable[0-9]*'); ip address del 10.0.0.1/24 dev $cable; "
+                  "ip address add 10.0.0.3/24 dev $cable");
+    first.kill();
+    pair.viewer.service->service->kill();
+    pair.viewer.start_service();
+
+    child_process_t second = view([missing = all - come()](copying_session_t& session) {
+        const uint64_t before = traffic();
+        EXPECT_EQ(session.wait_for_end(), state_t::done);
+        EXPECT_LT(traffic() - before, missing + missing / 50 + of_the_session);
+    });
+    EXPECT_EQ(second.wait(), 0);
+    const auto times_and_modes = [](const test_machine_t& machine, const std::string& folder) {
+        return machine.output("cd " + folder +
+                              " && find up -printf '%p %m %T@\\n' | "
+                              "sed 's/....$//' | LC_ALL=C sort"); // in microseconds
+    };
+    EXPECT_EQ(times_and_modes(host, "/tmp/there"), times_and_modes(viewer, "/tmp/here"));
+    EXPECT_EQ(contents(host, "/tmp/there"), contents(viewer, "/tmp/here"));
+}
+
+// Each file on its way has a number, and these begin anew after a thousand questions.
+TEST_F(copying, confuses_no_files_however_many_come_beside_a_film) {
+    constexpr int rounds = 120, at_once = 25, fetched = 30;
+    pair_t pair(files_allowed);
+    pair.host.machine.output("mkdir -p /tmp/there/folder && cd /tmp/there && "
+                             "head -c 40000000 /dev/urandom >film && "
+                             "for i in $(seq 0 29); do head -c 20000 /dev/urandom >$i; done && "
+                             "head -c 1000000 /dev/urandom | split -b 10000 - folder/",
+                             anna);
+    pair.viewer.machine.output("mkdir /tmp/here", anna);
+    set_rate(pair.host.machine, "8mbit");
+    child_process_t viewer = pair.viewer.machine.run([] {
+        become(anna, "anna", display);
+        test_frontend_t frontend;
+        copying_session_t session(frontend, "10.0.0.2");
+        const auto fetch = [&](const char* name) {
+            frontend.on_ui([&] { session.files().copy(session.files().there(), {name}); });
+        };
+        const auto is_done = [](const auto& copy) { return copy.state == state_t::done; };
+        fetch("film");
+        EXPECT_TRUE(session.have(1, [](const auto& copy) { return copy.done_bytes > 0; }));
+        for (int i = 0; i < rounds; ++i) {
+            EXPECT_TRUE(session.can_measure_there("folder", at_once, 1'000'000));
+            if (i % (rounds / fetched) == 0)
+                fetch(std::to_string(i / (rounds / fetched)).c_str());
+        }
+        fetch("folder");
+        EXPECT_TRUE(session.have(fetched + 1, is_done));
+        EXPECT_TRUE(session.have(1, [](const auto& copy) { return copy.state == state_t::running; }));
+        write_file("/tmp/enough", "");
+        EXPECT_TRUE(session.have(fetched + 2, is_done));
+    });
+    EXPECT_TRUE(eventually([&] { return fs::exists(pair.viewer.machine.file("/tmp/enough")); }));
+    set_rate(pair.host.machine, "1gbit");
+    EXPECT_EQ(viewer.wait(), 0);
+    EXPECT_EQ(contents(pair.viewer.machine, "/tmp/here"), contents(pair.host.machine, "/tmp/there"));
 }
 
 TEST_F(copying, leaves_nothing_on_a_full_disk) {
