@@ -5,6 +5,7 @@
 #include "base/text/format.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/panned_area.h"
 #include "ui/toolkit/section_view.h"
 #include "ui/toolkit/window.h"
 
@@ -74,6 +75,19 @@ TEST(section_view, leads_to_all_sections_in_a_low_window) {
             desktop.click(list, 5); // the wheel
         desktop.click("Section 20");
         EXPECT_TRUE(eventually([&] { return sections.selected() == 19u; }));
+    });
+}
+
+TEST(panned_area, ends_with_the_window) {
+    test_windows();
+    auto content = column({}, grow(scroll_area(gap({100, 2000}))), label("Below the list"));
+    window_t window({.title = "test", .size = {300, 200}},
+                    std::make_unique<panned_area_t>(std::move(content)));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Below the list");
+        const rect_t place = desktop.wait_for_window("test");
+        EXPECT_LE(desktop.wait_for("Below the list").place.bottom, place.bottom);
     });
 }
 

@@ -11,10 +11,7 @@ public:
     explicit panned_area_t(child_t content);
 
 private:
-    void on_content_size_request(GtkRequisition* needed);
     void on_size_request(GtkRequisition* needed);
-
-    extent_t content_; // that it needs
 };
 
 } // namespace app
