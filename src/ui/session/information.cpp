@@ -68,7 +68,9 @@ public:
 
     void add(const char* caption, const string_t& value, const char* drawing = nullptr) {
         const string_t shown = shown_text(value);
+        constexpr int32_t beside = 330; // the caption, the margins and a scroll bar
         info_row_style_t style = {.indent = 36};
+        style.value_width = std::min(style.value_width, screen_size().width - beside);
         if (shown.is_empty())
             style.value_color = caption_grey;
         rows_.add(make_row(
@@ -91,7 +93,10 @@ private:
 
 session_information_t::session_information_t(session_t& session, child_t pictures)
     : link_area_t(std::move(pictures), {this, &session_information_t::open}), session_(session),
-      system_(session.find<system_information_t>()), time_(trusted) {}
+      system_(session.find<system_information_t>()), time_(trusted) {
+    if (screen_size().width < full_size.width)
+        all_.scroll_sideways();
+}
 
 void session_information_t::open() {
     if (!session_.is_live() || session_.is_recording()) // which doesn't know whom it shows

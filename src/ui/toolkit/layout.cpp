@@ -237,6 +237,10 @@ void scroll_area_t::on_focus_child(GtkWidget* child) {
     gtk_adjustment_clamp_page(gtk_scrolled_window_get_hadjustment(area), left, left + size.width);
 }
 
+void scroll_area_t::scroll_sideways() {
+    gtk_scrolled_window_set_policy(GTK_SCROLLED_WINDOW(gtk()), GTK_POLICY_AUTOMATIC, GTK_POLICY_AUTOMATIC);
+}
+
 void scroll_area_t::scroll_to_end() {
     GtkWidget* const window = gtk_widget_get_toplevel(gtk());
     if (gtk_widget_is_toplevel(window)) // what was added or shown just now gets its place

@@ -179,6 +179,7 @@ std::unique_ptr<grid_t> grid(const grid_layout_t& layout, C&&... children) {
 class scroll_area_t : public container_t {
 public:
     explicit scroll_area_t(child_t content);
+    void scroll_sideways(); // as well, where the content is wider than this
     void scroll_to_end();
 
 private:
