@@ -190,6 +190,25 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     EXPECT_TRUE(person.has("--local-service"));
 }
 
+TEST_F(tray, speaks_the_language_that_its_user_chooses) {
+    person_t person;
+    person.machine.output("echo 'kl.ui.window_title=" + std::string(title) + "' >>~/.kelvane/user.conf",
+                          test_machine_t::anna);
+    const child_process_t panel = open_panel(person);
+    const child_process_t settings = person.start({PROGRAM, "--settings:ui"});
+    const auto has_in_menu = [&](const char* text) {
+        person.desktop.click(title, 3);
+        sleep_ms(300);
+        const bool result = person.desktop.shows(text);
+        person.desktop.press("Escape");
+        return result;
+    };
+    EXPECT_TRUE(eventually([&] { return has_in_menu("Quit"); }));
+    person.desktop.click("Auto-select");
+    person.desktop.click("Deutsch");
+    EXPECT_TRUE(eventually([&] { return has_in_menu("Beenden"); }));
+}
+
 TEST_F(tray, belongs_to_who_is_at_the_screen) {
     person_t person;
     const std::string autostart = "/etc/xdg/autostart/kelvane_global_tray.desktop";

@@ -717,6 +717,18 @@ TEST_F(settings, keep_what_is_half_written) {
     });
 }
 
+TEST_F(settings, go_back_to_the_name_of_the_account_where_none_is_typed) {
+    show(privacy);
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click("Custom"); // the first one: of the name
+        EXPECT_TRUE(becomes("user.conf", "kl.privacy.name.show=2"));
+        desktop.type("An");
+        desktop.press("Escape");
+        EXPECT_TRUE(becomes("user.conf", "!kl.privacy.name.show=2"));
+        EXPECT_EQ(store->read_text("kl.privacy.name"), "");
+    });
+}
+
 TEST_F(settings, keep_a_password_half_typed) {
     show(set_password);
     use_windows([&](test_desktop_t& desktop) {

@@ -28,5 +28,30 @@ TEST(texts, are_in_one_language_with_those_of_the_desktops_own_dialogs) {
     });
 }
 
+TEST(file_dialog, begins_where_the_present_file_lies) {
+    gtk_thread_t& ui = test_windows().thread;
+    const std::string folder = test_windows().desktop.path("pictures");
+    std::filesystem::create_directory(folder);
+    const string_t present = (folder + "/present.png").c_str();
+    write_file(present, "");
+    write_file((folder + "/another.png").c_str(), "");
+    label_t label("below");
+    window_t window({.title = "test", .size = {300, 200}}, label);
+    window.show();
+    string_t chosen;
+    file_dialog_t dialog({.title = "Picture", .confirm = "Yes", .cancel = "No"},
+                         [&](const string_t& path) { chosen = path; });
+    use_windows([&](test_desktop_t& desktop) {
+        ui.send([&] { dialog.show(label, present); });
+        desktop.wait_for("another.png");
+        desktop.click("Yes");
+        EXPECT_TRUE(eventually([&] {
+            string_t now;
+            ui.send([&] { now = chosen; });
+            return now == present;
+        }));
+    });
+}
+
 } // namespace
 } // namespace app
