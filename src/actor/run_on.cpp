@@ -30,12 +30,12 @@ bool fiber_run_on(dispatcher_t& thread, const callable_t<void()>& call, bool* is
     fiber_t& self = calling_fiber();
     bool has_run = false;
     std::exception_ptr error;
+    // The notice only wakes the fiber: it may be dropped when that is told to end.
+    const auto is_back = std::make_shared<bool>(false); // may raise, which nobody would hear in a visit
     {
         visit_t visit(thread);
-        // The notice only wakes the fiber: it may be dropped when that is told to end.
-        const auto is_back = std::make_shared<bool>(false);
         // This goes with the posted call, whether that runs or is dropped.
-        std::shared_ptr<void> end(nullptr, [&visit, is_back, fiber = ref_ptr(&self)](void*) {
+        std::shared_ptr<void> end(nullptr, [&visit, is_back, fiber = ref_ptr(&self)](void*) noexcept {
             fiber->scheduler().post_call([sender = &visit, is_back, fiber] {
                 *is_back = true;
                 fiber->post(make_ref<call_over_msg_t>(sender));
