@@ -142,6 +142,7 @@ void lines_t::open(ref_ptr<identity_t> identity) {
     identity_ = std::move(identity);
     client_ = make_ref<vorlix_client>(store_, identity_, receivers);
     own_relay_ = make_ref<relay_route_t>(*this, client_, [this] { return is_proxied(client_->status()); });
+    helper_.post([credentials = identity_->peer_credentials(store_)] { credentials->warm_up(); });
     client_->start();
 }
 

@@ -120,4 +120,23 @@ ssl_ctx_handle_t tls_credentials_t::make_context() const {
     return context;
 }
 
+bool tls_credentials_t::warm_up() const {
+    const openssl_errors_t errors;
+    const ssl_ctx_handle_t context = make_context();
+    const ssl_handle_t client(context), server(context);
+    BIO *near = nullptr, *far = nullptr;
+    if (!client || !server || !BIO_new_bio_pair(&near, 0, &far, 0))
+        return false;
+    SSL_set_bio(client.get(), near, near);
+    SSL_set_bio(server.get(), far, far);
+    SSL_set_connect_state(client.get());
+    SSL_set_accept_state(server.get());
+    constexpr int most_steps = 5; // each way
+    for (int i = 0; i < most_steps; ++i) {
+        SSL_do_handshake(client.get());
+        SSL_do_handshake(server.get());
+    }
+    return SSL_is_init_finished(client.get()) && SSL_is_init_finished(server.get());
+}
+
 } // namespace vorlix

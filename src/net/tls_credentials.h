@@ -30,6 +30,10 @@ struct tls_credentials_t : ref_object_t {
 
     // Raises invalid_state_exception_t with the first thing that is wrong.
     ssl_ctx_handle_t make_context() const;
+
+    // Shakes hands with itself. OpenSSL gets ready with the first handshake; where there is no memory for
+    // that, no later one succeeds either, whatever there is by then.
+    bool warm_up() const;
 };
 
 } // namespace vorlix

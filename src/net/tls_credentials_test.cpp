@@ -77,6 +77,10 @@ TEST(tls_credentials, choose_protocols_and_ciphers) {
     EXPECT_STREQ(SSL_get_cipher_name(client.get()), "ECDHE-RSA-AES128-GCM-SHA256");
 }
 
+TEST(tls_credentials, shake_hands_with_themselves) {
+    EXPECT_TRUE(test_identity_t().credentials()->warm_up());
+}
+
 TEST(tls_credentials, agree_on_a_key_in_their_group) {
     const auto credentials = test_identity_t(2048).credentials();
     if (!SSL_CTX_set_cipher_list(credentials->make_context().get(), "DHE"))
