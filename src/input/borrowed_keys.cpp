@@ -89,8 +89,9 @@ void borrowed_keys_t::note(XEvent& event, size_t noted) {
                           .keycode = static_cast<uint8_t>(key),
                           .is_known = is_used && !is_lent_anew(key, noted),
                           .keysyms = {}};
-        // It is given back. A key of the same moment came before that.
-        if (const meaning_t* const last = find_meaning(meaning.keycode, meaning.since);
+        // It is given back. A key of the same moment came before that, unless it was lent anew in that
+        // moment.
+        if (const meaning_t* const last = find_meaning(meaning.keycode, meaning.since + 1);
             !is_used && last && last->is_known)
             ++meaning.since;
         for (uint32_t i = 0; meaning.is_known && i < meaning.keysyms.size(); ++i) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <latch>
+
 #include "base/text/utf8.h"
 #include "input/key_codes.h"
 #include "input/keyboard_layout.h"
@@ -317,6 +319,48 @@ TEST_F(typing_t, gets_what_other_programs_type_for_the_viewer) {
             return last == wanted;
         })) << last;
     }
+}
+
+// Its next letter came and went while this computer was busy: the window has seen it, and the keymap is free
+// again when it is read.
+TEST_F(typing_t, takes_no_borrowed_key_for_the_letter_before_it) {
+    x_dispatcher_t x11(viewer_desktop_.display().c_str());
+    borrowed_keys_t keys(x11);
+    const std::unique_ptr<Display, int (*)(Display*)> program(XOpenDisplay(viewer_desktop_.display().c_str()),
+                                                              XCloseDisplay);
+    constexpr uint8_t spare_key = 97;
+    const Window window =
+        XCreateSimpleWindow(program.get(), DefaultRootWindow(program.get()), 0, 0, 1, 1, 0, 0, 0);
+    XSelectInput(program.get(), window, PropertyChangeMask);
+    const auto lend = [&](KeySym keysym) { // and tells when
+        XChangeKeyboardMapping(program.get(), spare_key, 1, &keysym, 1);
+        XStoreName(program.get(), window, "");
+        XEvent event;
+        XWindowEvent(program.get(), window, PropertyChangeMask, &event);
+        return static_cast<uint32_t>(event.xproperty.time);
+    };
+    const auto correct = [&](uint32_t keysym, uint32_t time) {
+        view_key_event_t event = {.keycode = spare_key, .keysym = keysym, .is_down = true, .time = time};
+        keys.correct(event);
+        return event.keysym;
+    };
+    lend(0);
+    EXPECT_EQ(correct(0, lend(XKB_KEY_ssharp)), XKB_KEY_ssharp);
+
+    std::latch is_busy(1), is_free(1);
+    std::thread work([&] {
+        x11.send([&] {
+            is_busy.count_down();
+            is_free.wait();
+        });
+    });
+    is_busy.wait();
+    lend(0);
+    const uint32_t time = lend(XKB_KEY_udiaeresis);
+    lend(0);
+    is_free.count_down();
+    work.join();
+    EXPECT_EQ(correct(XKB_KEY_udiaeresis, time), XKB_KEY_udiaeresis);
 }
 
 // Somebody works at the viewer's computer from afar, in another alphabet than the one that is active there.
