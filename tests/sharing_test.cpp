@@ -227,8 +227,7 @@ TEST_F(sharing, works_through_a_relay) {
     viewer.open_window();
     host.open_window();
     host.open_paper();
-    std::string caller = viewer.own_address();
-    std::erase(caller, ' ');
+    const std::string caller = viewer.own_address(); // in groups, as at both ends
 
     viewer.call(host.own_address());
     host.desktop.wait_for("Connecting to " + caller + " (identity verified)...");

@@ -5,6 +5,7 @@
 #include "security/profile_names.h"
 #include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
+#include "ui/session/computer_name.h"
 #include "ui/toolkit/field_name.h"
 #include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tabs.h"
@@ -110,10 +111,14 @@ void caller_page_t::announce_state() {
     announce(*this, news + " " + request_.text());
 }
 
+string_t caller_page_t::address() const {
+    return readable_address(status_.viewer_address());
+}
+
 string_t caller_page_t::tab_title(uint32_t most_letters) const {
     const string_t& name = status_.viewer.name;
     return (has_news_ ? news_mark : "") +
-           harmless_line(name.is_empty() || name == "-" ? status_.viewer_address() : name, most_letters);
+           harmless_line(name.is_empty() || name == "-" ? address() : name, most_letters);
 }
 
 void caller_page_t::come_forward() {
@@ -131,7 +136,7 @@ void caller_page_t::show_person() {
     picture_.set(decode_picture({viewer.picture.data(), viewer.picture.size()}),
                  {"person", picture_size, strong_blue});
     name_.set_text(viewer.name);
-    address_.set_text("(" + status_.viewer_address() + ")");
+    address_.set_text("(" + address() + ")");
 }
 
 void caller_page_t::show_state() {
@@ -162,10 +167,9 @@ void caller_page_t::show_state() {
     state_drawing_.set({look.drawing, 16, look.color});
     const local::person_t& viewer = status_.viewer;
     const bool has_alias = viewer.is_verified && status_.viewer_address().find("@") != string_t::not_found;
-    state_text_.set_text(string_format(runtime_format(tr(viewer.is_verified ? look.verified : look.text)),
-                                       has_alias
-                                           ? string_format("%S (%u)", status_.viewer_address(), viewer.id)
-                                           : status_.viewer_address()));
+    state_text_.set_text(string_format(
+        runtime_format(tr(viewer.is_verified ? look.verified : look.text)),
+        has_alias ? string_format("%S (%S)", address(), format_thousands(viewer.id)) : address()));
     accept_.set_visible(state == state_t::asking);
     dismiss_.set_text(tr(look.button));
     switch_sides_.set_visible(state == state_t::running && status_.can_switch_back);

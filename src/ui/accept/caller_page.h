@@ -38,6 +38,7 @@ public:
 private:
     using state_t = accept_status_t::state_t;
 
+    string_t address() const;
     void show_person();
     void show_state();
     void announce_state();

@@ -1,5 +1,7 @@
 #include "ui/session/computer_name.h"
 
+#include "base/text/display_text.h"
+#include "base/text/parse.h"
 #include "base/text/views.h"
 #include "roster/call_notes.h"
 #include "ui/toolkit/texts.h"
@@ -14,7 +16,12 @@ computer_name_t computer_name(const session_t& session) {
     const auto* const notes = session.find<call_notes_t>();
     const string_t name = notes ? notes->name() : string_t();
     return {.address = session.typed().is_empty() ? own_address : string_t(view_trim(session.typed())),
-            .title = name.is_empty() ? known : name};
+            .title = name.is_empty() ? readable_address(known) : name};
+}
+
+string_t readable_address(const string_t& address) {
+    uint32_t id = 0;
+    return string_parse_uint32(address, id) ? format_thousands(id) : address;
 }
 
 } // namespace app

@@ -11,4 +11,6 @@ struct computer_name_t {
 };
 computer_name_t computer_name(const session_t& session);
 
+string_t readable_address(const string_t& address); // an ID in groups: people read it out to others
+
 } // namespace app

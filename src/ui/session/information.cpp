@@ -4,6 +4,7 @@
 
 #include "base/text/display_text.h"
 #include "channels/files/file_texts.h"
+#include "ui/session/computer_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -144,7 +145,7 @@ void session_information_t::show_person() {
                          "person",
                          person.address == id || person.address == "-" ? string_t() : person.address,
                          tr("kl.sys_info.alias")),
-                make_row(known, nullptr, id, tr("kl.sys_info.kelvane_id")),
+                make_row(known, nullptr, readable_address(id), tr("kl.sys_info.kelvane_id")),
                 make_row(known,
                          nullptr,
                          version.is_empty() && answer ? tr("kl.sys_info.not_available") : version,
