@@ -56,7 +56,7 @@ public:
         }
         erase_all_.set_tooltip(tr("kl.menu.whiteboard.eraseall"));
         column_.add(erase_all_, color_);
-        add(column_);
+        add(scroll_area(column_)); // a small laptop has no room for all
         set_visible(false);
     }
     void refresh() override {

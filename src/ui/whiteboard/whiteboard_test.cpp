@@ -27,5 +27,24 @@ TEST_F(whiteboard_tools, stand_beside_the_picture_while_he_may_draw) {
     });
 }
 
+struct low_screen_t {
+    low_screen_t() { test_screen = {1024, 400}; }
+};
+class whiteboard_on_a_low_screen : low_screen_t, public whiteboard_tools {};
+
+TEST_F(whiteboard_on_a_low_screen, has_all_tools_within_reach) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::whiteboard});
+        wait_for_picture();
+        desktop.click("Whiteboard");
+        const point_t tools = desktop.wait_for("Line").place.center();
+        EXPECT_FALSE(desktop.shows("Erase All"));
+        for (int i = 0; i < 20; ++i)
+            desktop.click(tools, 5); // the wheel
+        desktop.wait_for("Erase All");
+    });
+}
+
 } // namespace
 } // namespace app
