@@ -63,6 +63,18 @@ TEST_F(way_out, stays_in_place_from_call_to_call) {
     });
 }
 
+TEST_F(way_out, leads_back_to_a_dialog) {
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        host_->tell(peer::notice_kind_t::cannot_capture);
+        desktop.wait_for("OK");
+        desktop.press("shift+Tab"); // to the last tool
+        desktop.press("Escape");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("OK"); }));
+    });
+}
+
 TEST_F(way_out, is_a_setting) {
     settings.put(layer_id_t::defaults, "kl.image.enable_hostkey", "false");
     use_windows([&](test_desktop_t& desktop) {

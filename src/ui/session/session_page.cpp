@@ -482,7 +482,10 @@ void session_page_t::show_way_out(bool on) {
 }
 
 void session_page_t::go_back() {
-    shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();
+    if (dialogs().has_dialog())
+        grab_focus();
+    else
+        shown_panel_ ? select_panel(*shown_panel_) : take_keyboard();
 }
 
 void session_page_t::on_focus(bool has_it) {
