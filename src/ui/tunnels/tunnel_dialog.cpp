@@ -45,6 +45,8 @@ public:
         build();
     }
 
+    void grab_focus() override { lines_.front()->port.grab_focus(); }
+
     tunnel_list_t rules;
 
 private:
@@ -233,6 +235,7 @@ public:
             on_escape({this, &dialog_t::close});
         check();
     }
+    void grab_focus() override { forward_.grab_focus(); }
 
 private:
     void check() {
