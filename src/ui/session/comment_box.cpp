@@ -32,7 +32,7 @@ private:
     application_t& application_;
     const uint64_t session_;
     setting_t<bool> is_wanted_;
-    text_area_t text_{{.has_tabs = false}}; // the button comes next
+    text_area_t text_;
     check_box_t is_asked_{tr("kl.cfg.ui.comment_session")};
 };
 

@@ -134,7 +134,7 @@ void settings_panel_t::unlock_by_hand(uint32_t number) {
     if (!find_gksu().is_empty() && run_with_gksu(command))
         return;
     auto typed = std::make_unique<text_area_t>(
-        text_area_style_t{.size = {-1, 50}, .is_read_only = true, .has_tabs = false, .font = "Monospace 10"});
+        text_area_style_t{.size = {-1, 50}, .is_read_only = true, .font = "Monospace 10"});
     typed->set_text("sudo " + command);
     auto dialog = std::make_unique<dialog_t>(
         dialog_style_t{.drawing = {"elevation", 48}, .title = tr("kl.cfg.glob_title")});

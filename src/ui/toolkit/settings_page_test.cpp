@@ -124,13 +124,14 @@ TEST(settings_page, is_told_to_screen_readers) {
 // Blanks and tabs are never wrapped. Somebody's cat may sit on the keys, or a caller send them.
 TEST(text_area, stays_as_wide_as_it_is) {
     gtk_thread_t& ui = test_windows().thread;
-    text_area_t area({.has_tabs = true});
+    text_area_t area;
+    area.set_text(std::string(100, '\t'));
     window_t window({.title = "test", .size = {300, 200}}, area);
     window.show();
     use_windows([&](test_desktop_t& desktop) {
         desktop.click(desktop.wait_for_window("test").center());
         for (int i = 0; i < 10; ++i)
-            desktop.type("\t \t \t \t \t \t \t \t \t \t ");
+            desktop.type("          ");
         EXPECT_TRUE(eventually([&] {
             size_t size = 0;
             ui.send([&] { size = area.text().length(); });

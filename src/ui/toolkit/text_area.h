@@ -8,11 +8,10 @@ namespace app {
 struct text_area_style_t {
     extent_t size = {-1, 100};
     bool is_read_only = false;
-    bool has_tabs = false; // the Tab key writes one. Else it leads on
     const char* font = "";
 };
 
-// A text of several lines, with a scroll bar where one is needed.
+// A text of several lines, with a scroll bar where one is needed. The Tab key leads on.
 class text_area_t : public widget_t, public composed_t {
 public:
     explicit text_area_t(const text_area_style_t& style = {});
