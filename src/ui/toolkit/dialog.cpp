@@ -20,7 +20,7 @@ constexpr color_t panel_grey = color_t::grey(250, 255); // that of accented()
 
 dialog_t::dialog_t(const dialog_style_t& style)
     : column_t({.panel = {.is_backdrop = style.has_backdrop}}), is_form(style.is_form), title_("", heading),
-      body_({.spacing = 10, .panel = {.background = panel_grey}}), buttons_({.spacing = 10}) {
+      body_({.spacing = 10}), buttons_({.spacing = 10}) {
     constexpr int32_t margins = 30;
     const extent_t width = {std::min(style.width, screen_size().width - margins), -1};
     add(filler(),
@@ -31,8 +31,11 @@ dialog_t::dialog_t(const dialog_style_t& style)
                      row({.spacing = 10, .border = 9},
                          aligned(0, 0, image(style.drawing)),
                          grow(column({.spacing = 10},
-                                     title_,
-                                     grow(std::make_unique<yielding_area_t>(*this, body_)),
+                                     grow(std::make_unique<yielding_area_t>(
+                                         *this,
+                                         column({.spacing = 10, .panel = {.background = panel_grey}},
+                                                title_, // some are long
+                                                grow(body_)))),
                                      buttons_)))),
             filler()),
         filler());

@@ -260,6 +260,11 @@ void yielding_area_t::on_size_request(GtkRequisition* needed) {
     gtk_widget_get_child_requisition(gtk_bin_get_child(GTK_BIN(holder())), needed);
     cut_ = std::min(lacking_, needed->height);
     needed->height -= cut_;
+    if (cut_ > 0) { // the scroll bar covers nothing
+        GtkRequisition bar;
+        gtk_widget_size_request(gtk_scrolled_window_get_vscrollbar(GTK_SCROLLED_WINDOW(gtk())), &bar);
+        needed->width += bar.width;
+    }
 }
 
 void yielding_area_t::on_whole_placed(emitter_t whole, GdkRectangle* place) {
