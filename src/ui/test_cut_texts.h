@@ -40,6 +40,8 @@ inline bool is_whole(GtkWidget* text) {
         gtk_widget_get_allocation(box, &room);
         point_t at;
         gtk_widget_translate_coordinates(text, box, 0, 0, &at.x, &at.y);
+        if (GTK_IS_MENU(box)) // which scrolls, too
+            return at.x >= 0 && at.x + own.width <= room.width;
         if (GTK_IS_VIEWPORT(box)) { // which scrolls upwards and downwards, and perhaps sideways
             GtkPolicyType sideways = GTK_POLICY_NEVER;
             if (GtkWidget* const area = gtk_widget_get_parent(box); GTK_IS_SCROLLED_WINDOW(area))

@@ -86,6 +86,7 @@ TEST_F(address_book_windows, full) {
         desktop.click("Kelvane Alias");
         take_picture("book rows");
         desktop.click("Kelvane Alias"); // the least first again
+        scroll_to(desktop, "Show all entries", "urgent 12", scrolls_t::right);
         desktop.click("Show all entries");
         desktop.click("Bookkeeping, 113577531, Offline", 3);
         take_picture("book menu of an entry");
@@ -110,6 +111,7 @@ TEST_F(address_book_windows, full) {
         desktop.wait_for("Apply");
         take_picture("book manage");
         desktop.press("Escape");
+        scroll_to(desktop, "urgent 12", "Bookkeeping, 113577531, Offline", scrolls_t::left);
         desktop.click("urgent 12", 3);
         take_picture("book menu of a tag");
         desktop.click("Rename");

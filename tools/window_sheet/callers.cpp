@@ -28,6 +28,7 @@ TEST_F(host_windows, callers) {
         ask(*first, false, "10.0.0.2");
         desktop.wait_for("Accept");
         take_picture("a caller");
+        scroll_to(desktop, "more...", "(10.0.0.2)");
         desktop.move(desktop.wait_for("more...").place.center());
         desktop.wait_for("Control my device's keyboard and mouse");
         take_picture("all of his rights");

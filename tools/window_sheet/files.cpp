@@ -29,7 +29,7 @@ protected:
         desktop.click(row(desktop, long_name), 3);
         take_picture("menu of a file, " + width);
         desktop.click("Properties");
-        desktop.wait_for("Last Access:");
+        desktop.wait_for("OK");
         take_picture("properties of a file, " + width);
         desktop.click("OK");
         desktop.click(row(desktop, "folder"));

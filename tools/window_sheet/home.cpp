@@ -50,7 +50,8 @@ TEST_F(home_windows, forms) {
         nearby.user = "student";
         nearby.tell({300000001, 300000002, 300000003});
         settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384"); // 6.3.0
-        desktop.wait_for("student, 300000003, pc-300000003, Unknown, Unknown");   // the last of the news
+        scroll_to(desktop, "student, 300000003, pc-300000003, Unknown, Unknown", "Your Address");
+        desktop.wait_for("student, 300000003, pc-300000003, Unknown, Unknown"); // the last of the news
         take_pictures("home, full");
         for (const std::string look : {"List", "Small Tiles"}) {
             desktop.click(look); // the first one is for those nearby

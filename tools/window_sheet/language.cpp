@@ -116,7 +116,9 @@ bool is_english(const std::string& text) {
 } // namespace
 
 void speak() {
-    if (std::getenv("SPEAK"))
+    if (const char* const fonts = std::getenv("FONTS"))
+        setenv("FONTCONFIG_FILE", fonts, 1);
+    else if (std::getenv("SPEAK"))
         unsetenv("FONTCONFIG_FILE"); // the tests' own fonts lack the letters of some
     translations_t translations(is_long() || is_widest() ? "en" : spoken);
     if (is_long()) {

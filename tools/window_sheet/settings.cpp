@@ -33,12 +33,14 @@ TEST_F(settings_windows, own) {
 
         access_password_set(*store, "secret");
         test_windows().thread.send([&] { show(settings_number::security); });
+        scroll_to(desktop, "Enable two-factor authentication", "Interactive Access");
         desktop.click("Enable two-factor authentication");
         desktop.wait_for("Verification code");
         take_picture("settings second factor");
         desktop.press("Escape");
 
         for (const auto& [ups, button] : {std::pair(2, "Add"), {1, "Remove"}, {0, "Rename"}}) {
+            scroll_to(desktop, "Default", "Permissions");
             desktop.click("Default");
             desktop.wait_for("Screen Sharing"); // else the next key comes before the list
             if (ups == 2)

@@ -60,4 +60,17 @@ void take_picture(const std::string& name) {
     }
 }
 
+void scroll_to(test_desktop_t& desktop, const std::string& text, const std::string& from, scrolls_t way) {
+    const point_t place = desktop.wait_for(from).place.center();
+    const auto turn = [&] {
+        desktop.click(place, static_cast<int>(way));
+        sleep_ms(50);
+    };
+    if (desktop.shows(text))
+        return;
+    for (int i = 0; i < 20 && !desktop.shows(text); ++i)
+        turn();
+    turn(); // until it shows whole
+}
+
 } // namespace app

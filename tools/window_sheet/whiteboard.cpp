@@ -11,6 +11,7 @@ TEST_F(viewer_windows, whiteboard) {
         host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::whiteboard});
         wait_for_picture();
         desktop.click("Whiteboard");
+        scroll_to(desktop, "Erase All", "Line");
         desktop.wait_for("Erase All");
         take_picture("whiteboard");
         rect_t color = desktop.find("Erase All")->place; // stands above it
