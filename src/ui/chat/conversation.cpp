@@ -87,7 +87,6 @@ conversation_t::conversation_t()
     gtk_scrolled_window_set_policy(area, GTK_POLICY_NEVER, GTK_POLICY_AUTOMATIC);
     gtk_widget_set_size_request(view_, 1, -1); // blanks are never wrapped, and would widen the window
     gtk_text_view_set_editable(view, FALSE);
-    gtk_text_view_set_cursor_visible(view, FALSE);
     gtk_text_view_set_wrap_mode(view, GTK_WRAP_WORD_CHAR);
     gtk_text_view_set_left_margin(view, gap + border);
     gtk_text_view_set_right_margin(view, gap + border);

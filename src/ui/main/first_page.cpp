@@ -7,6 +7,7 @@
 #include "ui/main/groups.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/page_area.h"
+#include "ui/toolkit/poster.h"
 #include "ui/toolkit/program_icon.h"
 #include "ui/toolkit/shield.h"
 #include "ui/toolkit/texts.h"
@@ -30,20 +31,21 @@ struct link_tile_t {
 // A tile that leads somewhere, wherever one clicks it.
 std::unique_ptr<widget_t> link_tile(const link_tile_t& tile, callable_t<void()> clicked) {
     constexpr text_style_t text = {.font = "DejaVu Sans Light 10", .color = white, .wraps = true};
-    auto content = column({.spacing = 5,
-                           .border = 10,
-                           .size = single_tile,
-                           .panel = {.background = tile.color,
-                                     .watermark = {tile.drawing, 55, {255, 255, 255, 38}},
-                                     .watermark_at = {140, 80}}},
-                          label(tile.title, {.font = "DejaVu Sans Bold 12", .color = white, .wraps = true}),
-                          label(tr(tile.text), text));
+    auto content =
+        column({.spacing = 5,
+                .border = 10,
+                .size = single_tile,
+                .panel = {.watermark = {tile.drawing, 55, {255, 255, 255, 38}}, .watermark_at = {140, 80}}},
+               label(tile.title, {.font = "DejaVu Sans Bold 12", .color = white, .wraps = true}),
+               label(tr(tile.text), text));
     if (tile.action) {
         text_style_t action = text;
         action.is_underlined = true;
         content->add(label(tr(tile.action), action));
     }
-    return link_area(std::move(content), std::move(clicked));
+    auto poster = std::make_unique<poster_t>(std::move(content), std::move(clicked));
+    poster->set_background(tile.color);
+    return poster;
 }
 
 std::vector<shown_entry_t> first_of(const roster_items_t& items, size_t most) {

@@ -143,6 +143,13 @@ void draw_marks() {
     GTK_CHECK_MENU_ITEM_CLASS(g_type_class_ref(GTK_TYPE_CHECK_MENU_ITEM))->draw_indicator = draw;
 }
 
+// What is selected in a field looks as if that still had the keyboard, once another one has it.
+void fade_other_selections() {
+    gtk_rc_parse_string("style \"left\" { base[ACTIVE] = \"#d9d9d9\" text[ACTIVE] = \"#000000\" }"
+                        "widget_class \"*.<GtkEntry>\" style \"left\""
+                        "widget_class \"*.<GtkTextView>\" style \"left\"");
+}
+
 // What GTK and the theme know in pixels, whatever the resolution.
 void scale_controls() {
     const auto pixels = [](int32_t at_96_dpi) { return std::to_string(scaled(at_96_dpi)); };
@@ -246,6 +253,7 @@ gtk_thread_t::gtk_thread_t() {
     gtk_settings_set_long_property(settings, "gtk-xft-dpi", dpi * 1024, "");
     scale_controls();
     frame_menus();
+    fade_other_selections();
     // In seconds. Else the cursor of a window at rest blinks for ever, and a viewer is sent each change.
     gtk_settings_set_long_property(settings, "gtk-cursor-blink-timeout", 10, "");
 

@@ -58,6 +58,14 @@ bool key_click_t::release(const GdkEventKey* event) {
     return event->keyval == key_ && std::exchange(key_, 0);
 }
 
+bool is_key_handled() {
+    GdkEvent* const event = gtk_get_current_event();
+    const bool is_key = event && event->type == GDK_KEY_PRESS;
+    if (event)
+        gdk_event_free(event);
+    return is_key;
+}
+
 bool is_repeated(const GdkEventKey* event) {
     return last_press.is_repeated && event->hardware_keycode == last_press.code;
 }

@@ -233,7 +233,9 @@ void scroll_area_t::on_focus_child(GtkWidget* child) {
         !gtk_widget_translate_coordinates(child, content, 0, 0, &left, &top))
         return;
     const GtkAllocation& size = child->allocation;
-    gtk_adjustment_clamp_page(gtk_scrolled_window_get_vadjustment(area), top, top + size.height);
+    const int around = scaled(30); // its frame, and what it is for
+    gtk_adjustment_clamp_page(
+        gtk_scrolled_window_get_vadjustment(area), top - around, top + size.height + around);
     gtk_adjustment_clamp_page(gtk_scrolled_window_get_hadjustment(area), left, left + size.width);
 }
 

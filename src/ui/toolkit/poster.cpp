@@ -33,6 +33,11 @@ void poster_t::draw(cairo_t* to, extent_t size) {
         fill(to, rect_t(size), color_);
     }
     frame(to, rect_t(size), is_focused() ? strong_blue : line_grey);
+    if (is_focused()) { // which shows on any picture
+        rect_t inner(size);
+        inner.inflate(-scaled(1));
+        frame(to, inner, white, 2);
+    }
 }
 
 closing_cross_t::closing_cross_t(callable_t<void()> clicked) : control_t(keys_t::space_and_return) {

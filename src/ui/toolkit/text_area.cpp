@@ -17,7 +17,6 @@ text_area_t::text_area_t(const text_area_style_t& style)
     gtk_widget_set_size_request(view_, 1, -1); // blanks are never wrapped, and would widen the window
     gtk_text_view_set_editable(GTK_TEXT_VIEW(view_), !style.is_read_only);
     gtk_text_view_set_accepts_tab(GTK_TEXT_VIEW(view_), FALSE);
-    gtk_text_view_set_cursor_visible(GTK_TEXT_VIEW(view_), !style.is_read_only);
     gtk_text_view_set_left_margin(GTK_TEXT_VIEW(view_), scaled(4));
     gtk_text_view_set_right_margin(GTK_TEXT_VIEW(view_), scaled(4));
     set_font(view_, style.font);

@@ -344,6 +344,8 @@ bool tile_view_t::on_expose(GdkEventExpose* event) {
             frame(canvas, rect_t(place.extent()), strong_blue);
         cairo_restore(canvas);
     }
+    if (is_focused_ && !count())
+        frame(canvas, rect_t(canvas.size()), strong_blue);
     return false; // GTK draws the entry over it
 }
 
@@ -396,12 +398,17 @@ void tile_view_t::select_for_menu(uint32_t tile) {
 
 bool tile_view_t::on_focus(GdkEventFocus* event) {
     is_focused_ = event->in;
-    if (event->in && !selection_.cursor_.view && count())
+    const bool comes_by_key = event->in && is_key_handled(); // a click finds its tile where it was
+    if (event->in && count() && (!selection_.cursor_.view || (comes_by_key && cursor() == nowhere)))
         selection_.cursor_ = {this, tiles_.front(), 0};
     if (const uint32_t at = cursor(); at != nowhere) {
         redraw_tile(at);
         if (event->in)
             tell_spoken_focus(gtk(), at);
+        if (comes_by_key)
+            scroll_to(at);
+    } else {
+        redraw();
     }
     return false;
 }

@@ -118,6 +118,29 @@ TEST(tile_view, leaves_the_next_tile_alone) {
     });
 }
 
+TEST(tile_view, shows_where_the_tab_key_has_led) {
+    gtk_thread_t& ui = test_windows().thread;
+    tile_selection_t selection;
+    const auto source = [](const char* name) {
+        return tile_source_t{.paint = [](cell_painter_t&, const tile_look_t&) {},
+                             .name = [name](uint32_t) { return string_t(name); }};
+    };
+    tile_view_t first({.size = {-1, 150}}, source("first"), &selection);
+    tile_view_t next({.size = {-1, 150}}, source("next"), &selection);
+    first.show({1});
+    next.show({2});
+    window_t window({.title = "test", .size = {300, 100}}, scroll_area(column({}, first, next)));
+    window.show();
+    first.select(0);
+    first.grab_focus();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("first");
+        desktop.press("Tab");
+        desktop.wait_for("next");
+        ui.send([&] { EXPECT_EQ(next.cursor_tile(), 0u); });
+    });
+}
+
 // Russian has other letters on the keys.
 TEST(tile_view, selects_all_with_any_layout) {
     gtk_thread_t& ui = test_windows().thread;

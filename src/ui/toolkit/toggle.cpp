@@ -64,6 +64,11 @@ void move_to_first_line(cairo_t* to, const label_t& text) {
     cairo_translate(to, 0, std::max(0, (line.height - scaled(mark_size)) / 2) - scaled(1));
 }
 
+// Not the mark: its own frame says too little.
+void frame_text(cairo_t* to, extent_t size) {
+    frame(to, {scaled(mark_size + 2), 0, size.width, size.height}, strong_blue);
+}
+
 } // namespace
 
 check_box_t::check_box_t(const string_t& text, callable_t<void()> changed)
@@ -72,7 +77,9 @@ check_box_t::check_box_t(const string_t& text, callable_t<void()> changed)
     on_click(std::move(changed));
 }
 
-void check_box_t::draw(cairo_t* to, extent_t /*size*/) {
+void check_box_t::draw(cairo_t* to, extent_t size) {
+    if (is_focused())
+        frame_text(to, size);
     move_to_first_line(to, label_);
     const rect_t box({0, scaled(1)}, scaled(extent_t{mark_size, mark_size}));
     const color_t outline = !is_enabled() ? disabled_mark : is_focused() ? black : dark_grey;
@@ -98,11 +105,13 @@ radio_option_t::radio_option_t(const string_t& text, const radio_group_t& group,
     on_click(std::move(chosen));
 }
 
-void radio_option_t::draw(cairo_t* to, extent_t /*size*/) {
+void radio_option_t::draw(cairo_t* to, extent_t size) {
+    if (is_focused())
+        frame_text(to, size);
     move_to_first_line(to, label_);
     cairo_scale(to, ui_scale(), ui_scale());
     constexpr double radius = mark_size / 2.0;
-    const auto circle = [to](double size) { cairo_arc(to, radius, radius + 1, size, 0, 2 * G_PI); };
+    const auto circle = [to](double reach) { cairo_arc(to, radius, radius + 1, reach, 0, 2 * G_PI); };
     set_color(to, !is_enabled() ? disabled_mark : is_on() || is_focused() ? mark_blue : dark_grey);
     cairo_set_line_width(to, 2);
     circle(radius - 1);
