@@ -120,9 +120,8 @@ std::string measure_session(const person_t& viewer, const std::string& address, 
         if (way == way_t::echo)
             hand = {[&](bool is_down) {
                         if (is_down)
-                            frontend.on_ui([&] {
-                                session->request_permission(permission_id_t::privacy_feature, true);
-                            });
+                            frontend.on_ui(
+                                [&] { session->request_permission(permission_id_t::privacy_feature, true); });
                     },
                     [&](uint32_t ms) { return view.has_heard("notice kl.dlg.privacy_failed.title", ms); }};
         times = measure(hand, delay);
