@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/keys.h"
 #include "ui/toolkit/page_scroll.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
@@ -233,7 +234,8 @@ void scroll_area_t::on_focus_child(GtkWidget* child) {
         !gtk_widget_translate_coordinates(child, content, 0, 0, &left, &top))
         return;
     const GtkAllocation& size = child->allocation;
-    const int around = scaled(30); // its frame, and what it is for
+    // Its frame, and what it is for. What is clicked stays below the pointer, or the click would be lost.
+    const int around = is_key_handled() ? scaled(30) : 0;
     gtk_adjustment_clamp_page(
         gtk_scrolled_window_get_vadjustment(area), top - around, top + size.height + around);
     gtk_adjustment_clamp_page(gtk_scrolled_window_get_hadjustment(area), left, left + size.width);
