@@ -516,7 +516,7 @@ TEST_F(machines_test_t, keeps_a_comment_on_a_session) {
     viewer.call(id);
     host.desktop.click("Accept");
     viewer.wait_until_in();
-    viewer.desktop.click("Close"); // by the cross of its tab
+    viewer.desktop.click(point_t{115, 46}); // the cross of its tab
     viewer.desktop.wait_for("You have closed the session.");
     viewer.desktop.click("OK");
     viewer.call(id);

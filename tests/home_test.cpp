@@ -21,7 +21,7 @@ TEST_F(machines_test_t, leads_back_to_whom_one_has_called) {
     const auto leave = [&] {
         host.desktop.click("Accept");
         viewer.wait_until_in();
-        viewer.desktop.click("Close"); // by the cross of its tab
+        viewer.desktop.click(point_t{115, 46}); // the cross of its tab
         viewer.desktop.wait_for("Remote Device");
     };
     viewer.open_window();

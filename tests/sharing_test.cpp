@@ -152,15 +152,15 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
         })) << away.x
             << ", " << away.y;
     };
-    points_at({266, 187});
+    points_at({262, 177});
     viewer.choose("Display settings", "Original");
-    points_at({299, 163});
+    points_at({299, 154});
     viewer.desktop.click("2");
-    points_at({1209, 127});
+    points_at({1206, 119});
     viewer.choose("Display settings", "Stretch");
-    points_at({1232, 146});
+    points_at({1228, 137});
     viewer.desktop.click("1");
-    points_at({266, 187});
+    points_at({262, 177});
 
     // Where the keys have another place
     host.turn_to("paper");

@@ -16,7 +16,7 @@ using viewing = machines_test_t;
 void type(test_frontend_t& frontend, session_t& session, const std::string& text) {
     EXPECT_TRUE(eventually([&] { return session.permission_state(permission_id_t::input).is_enabled(); }));
     // Beside the window that tells who is here: that one takes no keys from viewers.
-    frontend.on_ui([&] { session.input().send_pointer({.place = {400, 50}}); });
+    frontend.on_ui([&] { session.input().send_pointer({.place = {40, 50}}); });
     for (const view_key_event_t& event : key_events(text))
         frontend.on_ui([&] { session.input().send_key(event); });
 }
