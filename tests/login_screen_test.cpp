@@ -49,7 +49,7 @@ TEST_F(login_screen, tells_who_is_connected) {
     {
         const child_process_t settings = host.machine.start(
             {.arguments = {PROGRAM, "--admin-settings:recording"}, .environment = host.environment()});
-        const point_t only_box{338, 136};
+        const point_t only_box{338, 153};
         EXPECT_TRUE(eventually([&] { return host.desktop.pixel(only_box) == "#FFFFFF"; }));
         host.desktop.click(only_box);
         EXPECT_TRUE(eventually(

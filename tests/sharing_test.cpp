@@ -156,9 +156,9 @@ TEST_F(sharing, shows_what_the_viewer_chooses) {
     viewer.choose("Display settings", "Original");
     points_at({299, 154});
     viewer.desktop.click("2");
-    points_at({1206, 119});
+    points_at({1212, 126});
     viewer.choose("Display settings", "Stretch");
-    points_at({1228, 137});
+    points_at({1229, 138});
     viewer.desktop.click("1");
     points_at({262, 177});
 
