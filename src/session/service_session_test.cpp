@@ -98,29 +98,18 @@ TEST(service_session, shows_the_user_to_whom_he_has_let_in) {
     });
 }
 
-// Windows lay it out, and each line of a chat's log has it.
-TEST(service_session, cuts_what_others_call_themselves) {
+// Windows lay it out, and each line of a chat's log has it. Where it is "-", they show his address.
+TEST(service_session, tidies_what_others_call_themselves) {
     run_in_fiber([] {
         test_service_t alice, bob;
-        const auto frontend = alice.call(bob);
-        ASSERT_TRUE(frontend->receive<local::host_t>());
-        const auto backend = bob.next_process();
-        accept(*backend);
-        ASSERT_TRUE(backend->receive<local::admission_t>());
-        local::backend_ready_t ready;
-        ready.name = "B\u200bob\n" + string_t(200'000, 'W');
-        backend->send(ready);
-        const auto known = frontend->receive<local::host_t>();
-        ASSERT_TRUE(known);
-        EXPECT_EQ(known->host.name, "Bob\ufffd" + string_t(96, 'W') + "\u2026");
-    });
-}
-
-// Windows show his address then.
-TEST(service_session, knows_no_name_that_cannot_be_seen) {
-    run_in_fiber([] {
-        test_service_t alice, bob;
-        for (const char* const name : {" ", "\u200b\ufeff", "\u3164", "\u2800", "\u00ad \u2003"}) {
+        const std::pair<string_t, string_t> names[] = {
+            {"B\u200bob\n" + string_t(200'000, 'W'), "Bob\ufffd" + string_t(96, 'W') + "\u2026"},
+            {" ", "-"},
+            {"\u200b\ufeff", "-"},
+            {"\u3164", "-"},
+            {"\u2800", "-"},
+            {"\u00ad \u2003", "-"}};
+        for (const auto& [name, shown] : names) {
             const auto frontend = alice.call(bob);
             ASSERT_TRUE(frontend->receive<local::host_t>());
             const auto backend = bob.next_process();
@@ -131,7 +120,7 @@ TEST(service_session, knows_no_name_that_cannot_be_seen) {
             backend->send(ready);
             const auto known = frontend->receive<local::host_t>();
             ASSERT_TRUE(known);
-            EXPECT_EQ(known->host.name, "-");
+            EXPECT_EQ(known->host.name, shown);
             frontend->send(local::end_t(tramix_user_close));
             EXPECT_EQ(backend->result(), "tramix_user_close");
         }
