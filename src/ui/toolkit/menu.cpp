@@ -120,12 +120,33 @@ private:
     std::vector<std::unique_ptr<shown_item_t>> items_;
 };
 
+// The button of an open menu shows no tooltip: it would cover the first items.
+class hushed_t {
+public:
+    explicit hushed_t(GtkWidget* button) : button_(button), had_tooltip_(gtk_widget_get_has_tooltip(button)) {
+        g_object_ref(button_);
+        gtk_widget_set_has_tooltip(button_, FALSE);
+    }
+    ~hushed_t() {
+        gtk_widget_set_has_tooltip(button_, had_tooltip_);
+        g_object_unref(button_);
+    }
+    hushed_t(const hushed_t&) = delete;
+    hushed_t& operator=(const hushed_t&) = delete;
+
+private:
+    GtkWidget* const button_;
+    const gboolean had_tooltip_;
+};
+
 } // namespace
 
 class menu_t::open_t : public shown_items_t {
 public:
-    open_t(const menu_t& menu, std::optional<rect_t> anchor)
+    open_t(const menu_t& menu, std::optional<rect_t> anchor, const widget_t* button = nullptr)
         : shown_items_t(menu.items_), anchor_(anchor), closed_(menu.closed_) {
+        if (button)
+            hushed_.emplace(button->gtk());
         signals_t(this, gtk()).connect<&open_t::on_hide>("hide");
         const GtkMenuPositionFunc position =
             [](GtkMenu* /*menu*/, gint* x, gint* y, gboolean* /*push_in*/, gpointer self) {
@@ -149,19 +170,21 @@ private:
         return popup_place(monitor_at(gtk(), anchor_->center()), *anchor_, {size.width, size.height});
     }
     void on_hide() {
+        hushed_.reset();
         let_go();
         call_handler(closed_);
     }
 
     const std::optional<rect_t> anchor_;
     const callable_t<void()> closed_;
+    std::optional<hushed_t> hushed_;
 };
 
 menu_t::menu_t(std::vector<menu_item_t> items) : items_(std::move(items)) {}
 menu_t::~menu_t() = default;
 
 void menu_t::show_under(const widget_t& anchor) {
-    open_ = std::make_unique<open_t>(*this, anchor.place());
+    open_ = std::make_unique<open_t>(*this, anchor.place(), &anchor);
 }
 
 void menu_t::show() {

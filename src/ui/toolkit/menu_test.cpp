@@ -108,6 +108,38 @@ TEST(menu, has_room_in_the_middle_of_the_screen) {
     });
 }
 
+TEST(menu, is_covered_by_no_tooltip_of_its_button) {
+    test_windows();
+    menu_t menu({{.text = "First"}});
+    button_t open("Menu", [&] { menu.show_under(open); });
+    open.set_tooltip("Actions");
+    window_t window({.title = "test", .size = {300, 100}}, column({.border = 20}, open));
+    window.show();
+    const auto has_tooltip = [] {
+        bool found = false;
+        test_windows().thread.send([&] {
+            GList* const windows = gtk_window_list_toplevels();
+            for (const GList* each = windows; each; each = each->next)
+                found |= gtk_widget_get_mapped(GTK_WIDGET(each->data)) &&
+                         gtk_window_get_type_hint(GTK_WINDOW(each->data)) == GDK_WINDOW_TYPE_HINT_TOOLTIP;
+            g_list_free(windows);
+        });
+        return found;
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        const point_t button = desktop.wait_for("Menu").place.center();
+        desktop.click(button);
+        desktop.wait_for("First");
+        desktop.move(button + point_t{3, 0});
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // GTK waits for half of one
+        EXPECT_FALSE(has_tooltip());
+        desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("First"); }));
+        desktop.move(button);
+        EXPECT_TRUE(eventually([&] { return has_tooltip(); }));
+    });
+}
+
 TEST(menu, does_nothing_that_has_become_impossible) {
     gtk_thread_t& ui = test_windows().thread;
     bool has_session = true;
