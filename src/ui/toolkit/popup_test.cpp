@@ -111,6 +111,7 @@ TEST(popup, scrolls_to_its_end_on_any_screen) {
         rect_t place;
         test_windows().thread.send([&] { place = popup.place(); });
         EXPECT_LE(place.bottom, test_screen.scale_rounded(test_dpi() / 96.0).height);
+        EXPECT_GT(place.top, 0); // to click there is the mouse's way out
     });
 }
 

@@ -146,6 +146,7 @@ void window_t::resize(extent_t size) {
 void window_t::place_beside(const rect_t& anchor, popup_side_t side, extent_t room) {
     const rect_t monitor = monitor_at(gtk(), anchor.center());
     most_ = monitor.extent();
+    most_->height -= anchor.height(); // on the smallest screen, it would leave nothing else to click
     gtk_window_resize(GTK_WINDOW(gtk()), 1, 1); // it may have held more before
     GtkRequisition size;
     gtk_widget_size_request(gtk(), &size);
