@@ -36,10 +36,10 @@ bool is_port_or_nothing(const string_t& text) {
 class tunnel_editor_t final : public column_t {
 public:
     tunnel_editor_t(const config_store_t& settings, tunnel_direction_t direction, const tunnel_peer_t& peer,
-                    std::vector<uint16_t> taken_ports, callable_t<void()> changed)
+                    std::vector<uint16_t> taken_ports, callable_t<void()> changed, callable_t<void()> entered)
         : column_t({.spacing = 5}), rules(settings, direction, peer), peer_(peer),
           is_forward_(direction == tunnel_direction_t::forward), taken_ports_(std::move(taken_ports)),
-          changed_(std::move(changed)),
+          changed_(std::move(changed)), entered_(std::move(entered)),
           add_(text("kl.tcp_tunnel.add_fwd", "kl.tcp_tunnel.add_bwd"), {this, &tunnel_editor_t::add_rule}) {
         add(rows_, aligned(1, 0, add_));
         build();
@@ -57,9 +57,10 @@ private:
         image_t arrow;
         icon_button_t remove;
 
-        explicit line_t(scope_t its_scope, size_t its_index, const callable_t<void()>& removed)
-            : scope(its_scope), index(its_index), port({.size = {port_width, -1}}),
-              host({.size = {host_width, -1}}), other_port({.size = {port_width, -1}}),
+        line_t(scope_t its_scope, size_t its_index, const callable_t<void()>& entered,
+               const callable_t<void()>& removed)
+            : scope(its_scope), index(its_index), port({.size = {port_width, -1}}, entered),
+              host({.size = {host_width, -1}}, entered), other_port({.size = {port_width, -1}}, entered),
               remove({.drawing = {"cross", 16}}, removed) {}
     };
 
@@ -123,8 +124,8 @@ private:
     }
 
     line_t& add_line(scope_t scope, size_t index, const tunnel_rule_t& rule) {
-        lines_.push_back(
-            std::make_unique<line_t>(scope, index, [this, scope, index] { remove_rule(scope, index); }));
+        lines_.push_back(std::make_unique<line_t>(
+            scope, index, entered_, [this, scope, index] { remove_rule(scope, index); }));
         line_t& line = *lines_.back();
         line.port.set_text(rule.local_port);
         line.host.set_text(rule.host);
@@ -171,7 +172,7 @@ private:
     const tunnel_peer_t peer_;
     const bool is_forward_;
     const std::vector<uint16_t> taken_ports_;
-    const callable_t<void()> changed_;
+    const callable_t<void()> changed_, entered_;
     column_t rows_{{.spacing = 5}};
     std::vector<std::unique_ptr<line_t>> lines_;
     button_t add_;
@@ -221,9 +222,9 @@ public:
                     .is_form = true}),
           settings_(settings), peer_(peer), mode_(mode),
           forward_(settings, tunnel_direction_t::forward, peer, taken_ports.here,
-                   {this, &tunnel_dialog_t::check}),
+                   {this, &tunnel_dialog_t::check}, {this, &tunnel_dialog_t::enter}),
           backward_(settings, tunnel_direction_t::backward, peer, taken_ports.there,
-                    {this, &tunnel_dialog_t::check}),
+                    {this, &tunnel_dialog_t::check}, {this, &tunnel_dialog_t::enter}),
           cancel_(
               tr(mode == tunnel_dialog_mode_t::resolve ? "kl.tcp_tunnel.proceed" : "kl.tcp_tunnel.cancel"),
               {this, &dialog_t::close}, {.size = button_size}) {
@@ -233,6 +234,7 @@ public:
         set_buttons(save_, cancel_);
         if (mode == tunnel_dialog_mode_t::set_up)
             on_escape({this, &dialog_t::close});
+        on_return({this, &tunnel_dialog_t::enter});
         check();
     }
     void grab_focus() override { forward_.grab_focus(); }
@@ -244,6 +246,11 @@ private:
         incomplete_.set_visible(has_incomplete);
         duplicates_.set_visible(has_conflicts);
         save_.set_enabled(mode_ == tunnel_dialog_mode_t::set_up || (!has_incomplete && !has_conflicts));
+    }
+    // By Return, which some press to get to the next field.
+    void enter() {
+        if (save_.is_enabled() && !incomplete_.is_visible())
+            save();
     }
     void save() {
         {

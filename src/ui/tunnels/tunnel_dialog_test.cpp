@@ -84,6 +84,14 @@ TEST_F(tunnel_windows, are_filled_in_by_keys) {
         desktop.click("Add tunnel");
         desktop.press("Escape");
         EXPECT_TRUE(eventually([&] { return !desktop.shows("443"); }));
+
+        open_dialog(desktop);
+        desktop.type("8080");
+        desktop.press("Return"); // too early
+        desktop.type("\t\t80");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return settings.read(forward_key).has_value(); }));
+        EXPECT_EQ(settings.read(forward_key)->text, "8080@localhost:80,");
     });
 }
 
