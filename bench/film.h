@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <utility>
 #include <vector>
 
 #include "display/surface.h"
@@ -40,15 +41,46 @@ public:
     }
 
     surface_t frame(extent_t extent, uint32_t number) {
-        surface_t picture(extent, pixel_format_t::x8r8g8b8);
         const double time = number * 0.07;
         const auto left = static_cast<int32_t>(200 + 150 * std::sin(time));
         const auto top = static_cast<int32_t>(200 + 100 * std::cos(time * 0.7));
+        return draw(extent,
+                    [&](int32_t x, int32_t y) { return grain_t(land(x + left, y + top), random_() % 5); });
+    }
+
+    // Somebody who moves before a room that the camera passes slowly, as in most films. They have little
+    // grain left where nothing moves, since they have been compressed before.
+    surface_t person(extent_t extent, uint32_t number) {
+        const double time = number * 0.07;
+        const double scale = 360.0 / extent.height;
+        const double sway = 30 * std::sin(time);
+        const double nod = 10 * std::cos(time * 1.7);
+        const auto left = static_cast<int32_t>(500 - sway / scale);
+        const auto top = static_cast<int32_t>(300 - nod / scale);
+        const auto pan = static_cast<int32_t>(number);
+        return draw(extent, [&](int32_t x, int32_t y) {
+            const double across = x * scale - 260 - sway;
+            const double head = std::hypot(across / 90, (y * scale - 140 - nod) / 115);
+            const double body = std::hypot(across / 260, (y * scale - 450 - nod / 3) / 230);
+            if (std::min(head, body) < 1)
+                return grain_t(50 + land(x + left, y + top), random_() % 5);
+            return grain_t(land(x + pan, y), random_() % 16 == 0 ? 3 : 2);
+        });
+    }
+
+private:
+    using grain_t = std::pair<float, uint_fast32_t>; // the landscape there, and its grain
+    static constexpr int32_t side = 1024;
+
+    float land(int32_t x, int32_t y) const { return land_[static_cast<size_t>(y % side * side + x % side)]; }
+    template <class Height>
+    static surface_t draw(extent_t extent, Height height_at) {
+        surface_t picture(extent, pixel_format_t::x8r8g8b8);
         for (int32_t y = 0; y < extent.height; ++y) {
             uint8_t* const row = picture.row(y);
             for (int32_t x = 0; x < extent.width; ++x) {
-                const float value = land_[static_cast<size_t>((y + top) % side * side + (x + left) % side)];
-                const float grain = static_cast<float>(random_() % 5) - 2;
+                const auto [value, brightness] = height_at(x, y);
+                const float grain = static_cast<float>(brightness) - 2;
                 const float colors[3] = {100 - value * 0.5F, 120 + value * 0.8F, 130 + value};
                 for (int32_t c = 0; c < 3; ++c)
                     row[4 * x + c] = static_cast<uint8_t>(std::clamp(colors[c] + grain, 0.0F, 255.0F));
@@ -57,8 +89,6 @@ public:
         return picture;
     }
 
-private:
-    static constexpr int32_t side = 1024;
     std::minstd_rand random_;
     std::vector<float> land_ = std::vector<float>(size_t{side} * side);
 };

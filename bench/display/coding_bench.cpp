@@ -20,8 +20,6 @@
 
 #include <benchmark/benchmark.h>
 #include <time.h>
-#include <vpx/vp8cx.h>
-#include <vpx/vpx_encoder.h>
 #include <xcb/damage.h>
 #include <xcb/xfixes.h>
 
@@ -37,6 +35,7 @@
 #include "display/screen_sender.h"
 #include "display/test_line.h"
 #include "film.h"
+#include "plain_vp8.h"
 
 namespace {
 
@@ -44,7 +43,6 @@ using namespace app;
 
 constexpr extent_t size = {1920, 1080};
 constexpr uint32_t frame_ms = 33;
-const pixel_mode_t whole_mode(9);
 
 double processor_seconds() {
     timespec now;
@@ -159,32 +157,6 @@ private:
     const gzFile file_;
 };
 
-struct planes_t { // of a whole frame, as VP8 takes them
-    static constexpr int32_t width = size.width;
-    static constexpr int32_t height = size.height;
-    std::vector<uint8_t> luma = std::vector<uint8_t>(size_t{width} * height);
-    std::vector<uint8_t> cg = std::vector<uint8_t>(size_t{width} * height / 4);
-    std::vector<uint8_t> co = cg;
-
-    void take(const surface_t& frame) {
-        std::array<uint16_t, width / 2> wide_cg;
-        std::array<uint16_t, width / 2> wide_co;
-        for (int32_t y = 0; y < height; y += 2) {
-            pixel_kernels.to_ycocg420[frame.format()](frame.row(y),
-                                                      frame.row(y + 1),
-                                                      &luma[size_t{width} * y],
-                                                      &luma[size_t{width} * (y + 1)],
-                                                      wide_cg.data(),
-                                                      wide_co.data(),
-                                                      whole_mode.luma_shift(),
-                                                      whole_mode.chroma_shift(),
-                                                      width / 4);
-            std::copy(wide_cg.begin(), wide_cg.end(), &cg[size_t{width} / 2 * (y / 2)]);
-            std::copy(wide_co.begin(), wide_co.end(), &co[size_t{width} / 2 * (y / 2)]);
-        }
-    }
-};
-
 double squared_error(const uint8_t* a, const uint8_t* b, size_t count) {
     uint64_t sum = 0;
     for (size_t i = 0; i < count; ++i) {
@@ -210,8 +182,8 @@ result_t run_ours(const recording_t& recording, size_t first) {
     test_line_t line;
     line.settings.mode = pixel_mode_t(); // the default
     result_t result;
-    planes_t wanted;
-    planes_t seen;
+    frame_planes_t wanted(size);
+    frame_planes_t seen(size);
     double error = 0;
     uint64_t start = 0;
     for (size_t i = 0; i < recording.size(); ++i) {
@@ -313,46 +285,24 @@ double run_zlib(const recording_t& recording, size_t first,
 
 result_t run_vp8(const recording_t& recording, size_t first, uint32_t quantizer) {
     result_t result;
-    vpx_codec_ctx_t codec = {};
-    vpx_codec_enc_cfg_t config;
-    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
-    config.g_w = size.width;
-    config.g_h = size.height;
-    config.rc_min_quantizer = config.rc_max_quantizer = quantizer;
-    config.rc_target_bitrate = 1'000'000; // the quantizer decides
-    config.kf_mode = VPX_KF_DISABLED;
-    vpx_codec_enc_init(&codec, vpx_codec_vp8_cx(), &config, 0);
-    // The effort that it takes on a fast machine. By itself it would change with the load, and the bytes of a
-    // scrolled page fivefold.
-    vpx_codec_control(&codec, VP8E_SET_CPUUSED, -4);
-    planes_t planes;
+    plain_vp8_t video(size, quantizer);
     double error = 0;
     double last_error = 0;
     for (size_t i = 0; i < recording.size(); ++i) {
         if (i == 0 || !is_same(recording[i], recording[i - 1])) {
             const double before = processor_seconds();
-            planes.take(recording[i].picture);
-            vpx_image_t image;
-            vpx_img_wrap(&image, VPX_IMG_FMT_I420, size.width, size.height, 1, planes.luma.data());
-            image.planes[VPX_PLANE_U] = planes.cg.data();
-            image.planes[VPX_PLANE_V] = planes.co.data();
-            vpx_codec_encode(&codec, &image, static_cast<vpx_codec_pts_t>(i), 1, 0, VPX_DL_REALTIME);
-            vpx_codec_iter_t position = nullptr;
-            double bytes = 0;
-            while (const vpx_codec_cx_pkt_t* packet = vpx_codec_get_cx_data(&codec, &position))
-                bytes +=
-                    packet->kind == VPX_CODEC_CX_FRAME_PKT ? static_cast<double>(packet->data.frame.sz) : 0;
+            const size_t bytes = video.encode(recording[i].picture, static_cast<vpx_codec_pts_t>(i));
             if (i >= first) {
                 result.seconds += processor_seconds() - before;
-                result.bytes += bytes;
+                result.bytes += static_cast<double>(bytes);
             }
             vpx_ref_frame_t shown = {};
             shown.frame_type = VP8_LAST_FRAME;
             vpx_img_alloc(&shown.img, VPX_IMG_FMT_I420, size.width, (size.height + 15) / 16 * 16, 16);
-            vpx_codec_control(&codec, VP8_COPY_REFERENCE, &shown);
+            vpx_codec_control(&video.codec, VP8_COPY_REFERENCE, &shown);
             last_error = 0;
             for (int32_t y = 0; y < size.height; ++y)
-                last_error += squared_error(&planes.luma[size_t{planes_t::width} * y],
+                last_error += squared_error(&video.planes.luma[size_t{size.width} * y],
                                             shown.img.planes[0] + int64_t{y} * shown.img.stride[0],
                                             size.width) /
                               size.height;
@@ -361,7 +311,6 @@ result_t run_vp8(const recording_t& recording, size_t first, uint32_t quantizer)
         if (i >= first)
             error += last_error;
     }
-    vpx_codec_destroy(&codec);
     result.psnr = psnr(error / static_cast<double>(recording.size() - first));
     return result;
 }
