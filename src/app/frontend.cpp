@@ -1,6 +1,5 @@
 // The windows in which people see other computers.
 
-#include <gdk/gdk.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -36,7 +35,7 @@ public:
         runner_.x11().watch_remove(end_signal(), this);
         window_.reset();
         messages_.reset();
-        gdk_flush(); // it is gone now, while the runner may still have to wait for a service that hangs
+        ui_.flush(); // it is gone now, while the runner may still have to wait for a service that hangs
     }
     frontend_t(const frontend_t&) = delete;
     frontend_t& operator=(const frontend_t&) = delete;

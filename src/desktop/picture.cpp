@@ -75,6 +75,15 @@ picture_t picture_t::fitted(extent_t room) const {
                                              static_cast<double>(room.height) / own.height)));
 }
 
+picture_t picture_t::squared() const {
+    if (!is_set())
+        return {};
+    const extent_t own = size();
+    const int32_t side = std::min(own.width, own.height);
+    return picture_t(
+        gdk_pixbuf_new_subpixbuf(pixbuf(), (own.width - side) / 2, (own.height - side) / 2, side, side));
+}
+
 blob_t picture_t::to_png() const {
     gchar* bytes = nullptr;
     gsize size = 0;

@@ -27,6 +27,8 @@ public:
     picture_t scaled(extent_t size) const;
     picture_t fitted(extent_t room) const; // as large as fits, in its own proportions
 
+    picture_t squared() const; // the largest square in its middle
+
     blob_t to_png() const;
     [[nodiscard]] bool save_png(const string_t& path) const;
 

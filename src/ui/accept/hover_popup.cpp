@@ -42,7 +42,7 @@ void hover_popup_t::click() {
     panel_->set_visible(false);
     popup_.set_content(content_);
     popup_.show_under(*this);
-    gtk_widget_child_focus(popup_.gtk(), GTK_DIR_TAB_FORWARD);
+    popup_.focus_first();
 }
 
 void hover_popup_t::draw(cairo_t* to, extent_t size) {

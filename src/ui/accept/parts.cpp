@@ -1,7 +1,5 @@
 #include "ui/accept/parts.h"
 
-#include <gtk/gtk.h>
-
 #include <algorithm>
 
 #include "base/system/user.h"
@@ -29,8 +27,7 @@ const caller_parts_t caller_parts = {.panels = panels};
 caller_panels_t::caller_panels_t(config_store_t& settings, callable_t<void(bool)> told) {
     set_size({300, -1});
     add(strip_, rule());
-    GtkSizeGroup* const widths =
-        gtk_size_group_new(GTK_SIZE_GROUP_HORIZONTAL); // also of those that don't show
+    std::vector<const widget_t*> all;
     for (const caller_parts_t::panel_t part : caller_parts.panels) {
         auto made = part(settings);
         if (!made)
@@ -46,9 +43,9 @@ caller_panels_t::caller_panels_t(config_store_t& settings, callable_t<void(bool)
         });
         strip_.add(grow(*entry.button));
         add(grow(*entry.panel));
-        gtk_size_group_add_widget(widths, entry.panel->gtk());
+        all.push_back(entry.panel.get());
     }
-    g_object_unref(widths);
+    share_width(all);
     strip_.set_visible(!is_system_user()); // the first is all that a login screen needs
     refresh();
 }

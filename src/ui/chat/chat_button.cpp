@@ -1,8 +1,5 @@
-#include <gdk/gdkx.h>
-
 #include "ui/chat/chat_panel.h"
 #include "ui/chat/chat_parts.h"
-#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/popup.h"
 #include "ui/toolkit/texts.h"
 
@@ -13,8 +10,6 @@ namespace {
 constexpr extent_t popup_size = {300, 400};
 constexpr uint32_t blink_ms = 800;
 constexpr int most_blinks = 5; // the last one leaves the mark
-// The X server's time begins anew after 49 days: what is further apart is in another order.
-constexpr uint32_t longest_click_ms = 3'600'000;
 
 class chat_button_t final : public session_piece_t {
 public:
@@ -25,7 +20,6 @@ public:
         button_.set_tooltip(tr("kl.chat.tooltip"));
         panel_.set_size(popup_size);
         popup_.on_seen({this, &chat_button_t::on_popup});
-        signals_t(this, button_.gtk()).connect<&chat_button_t::on_button_event>("event");
         add(button_);
         panel_.set_chat(view.session().find<chat_t>());
     }
@@ -39,12 +33,9 @@ public:
 
 private:
     void toggle() {
-        const uint32_t pressed_at = std::exchange(pressed_at_, 0); // a screen reader presses nothing
         if (popup_.is_visible())
             return popup_.hide();
-        // A click closes the popup by taking its focus, and doesn't open it again: however long he holds the
-        // button, and however late the program gets to it.
-        if (pressed_at && closed_at_ && closed_at_ - pressed_at < longest_click_ms)
+        if (popup_.is_closed_by(button_))
             return;
         end_blinking();
         button_.show_badge(false);
@@ -52,18 +43,10 @@ private:
         panel_.grab_focus();
     }
 
-    bool on_button_event(GdkEvent* event) {
-        if (event->type == GDK_BUTTON_PRESS)
-            pressed_at_ = event->button.time;
-        return false;
-    }
-
     void on_popup(bool is_seen) {
         if (is_seen == is_open_)
             return;
         is_open_ = is_seen;
-        if (!is_seen)
-            closed_at_ = gdk_x11_get_server_time(gtk_widget_get_window(popup_.gtk()));
         button_.set_on(is_seen);
         view_.on_menu(is_seen);
     }
@@ -93,8 +76,6 @@ private:
     chat_panel_t panel_;
     popup_t popup_;
     bool is_open_ = false;
-    uint32_t pressed_at_ = 0; // these two in the X server's time
-    uint32_t closed_at_ = 0;
     int blinks_ = 0;
     ui_timer_t blinking_{{this, &chat_button_t::blink}};
 };

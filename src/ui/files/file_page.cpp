@@ -1,6 +1,6 @@
-#include <gtk/gtk.h>
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "channels/files/files.h"
@@ -122,10 +122,7 @@ public:
         : view_(view), files_(files), asked_(std::move(asked)), port_(view.application().surroundings().ui) {
         add(grow(dialogs_));
         // The files begin at one height, also where a name wraps at one side.
-        GtkSizeGroup* const headers = gtk_size_group_new(GTK_SIZE_GROUP_VERTICAL);
-        for (const file_side_t* const side : {&here_, &there_})
-            gtk_size_group_add_widget(headers, side->header().gtk());
-        g_object_unref(headers);
+        share_height(std::array{&here_.header(), &there_.header()});
         here_.show_person(view.application().surroundings().owner());
         here_.begin();
         listening_ = files.transfers({this, &file_manager_t::on_transfer});

@@ -1,7 +1,5 @@
 #include "ui/main/own_address_group.h"
 
-#include <gtk/gtk.h>
-
 #include "config/program_texts.h"
 #include "desktop/open.h"
 #include "feature/local_identity.h"
@@ -109,7 +107,7 @@ void own_address_group_t::refresh() {
 }
 
 void own_address_group_t::refresh_if_seen() {
-    if (gtk_widget_get_mapped(gtk())) // else a session has its place
+    if (is_mapped()) // else a session has its place
         refresh();
 }
 

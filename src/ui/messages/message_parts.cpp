@@ -1,11 +1,8 @@
 #include "ui/messages/message_parts.h"
 
-#include <gtk/gtk.h>
-
 #include <algorithm>
 
 #include "ui/messages/message_tile.h"
-#include "ui/toolkit/scale.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -22,19 +19,10 @@ public:
     message_corner_t(msg_channel_store& messages, const window_t& session)
         : tile_(&messages, msg_channel_t::session_begin, message_tile_t::closing_t::after_countdown) {
         tile_.on_change({&window_, &window_t::hide});
-        GtkWindow* const own = GTK_WINDOW(window_.gtk());
-        gtk_window_set_transient_for(own, GTK_WINDOW(session.gtk())); // always above it
-        GtkRequisition size;
-        gtk_widget_size_request(window_.gtk(), &size);
-        const rect_t place = session.place();
-        window_.move(
-            {place.right - size.width - scaled(margin), place.bottom - size.height - scaled(margin)});
-        window_.show_aside();
+        window_.show_in_corner(session, 10);
     }
 
 private:
-    static constexpr int32_t margin = 10;
-
     message_tile_t tile_;
     window_t window_{{.title = "Kelvane", .has_border = false}, tile_};
 };

@@ -1,9 +1,5 @@
 #include "ui/session/session_page.h"
 
-#include <gdk/gdkkeysyms.h>
-#include <gdk/gdkx.h>
-#include <gtk/gtk.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -11,7 +7,6 @@
 #include "ui/session/computer_name.h"
 #include "ui/session/screenshot.h"
 #include "ui/toolkit/field_name.h"
-#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/shortcuts.h"
 #include "ui/toolkit/spoken.h"
 #include "ui/toolkit/tabs.h"
@@ -68,9 +63,7 @@ void session_page_t::build() {
         grab_.release();
     });
     area_.on_focus({this, &session_page_t::on_focus});
-    signals_t(this, area_.gtk())
-        .connect<&session_page_t::lay_header>("map")
-        .connect<&session_page_t::lay_header>("unmap", true);
+    area_.on_mapped({this, &session_page_t::lay_header});
     screen_.add(grow(area_));
     content().add(grow(screen_));
 
@@ -290,7 +283,7 @@ void session_page_t::show_name() {
 }
 
 void session_page_t::set_fullscreen(bool on) {
-    waits_for_full_screen_ = on && !gtk_widget_get_mapped(gtk());
+    waits_for_full_screen_ = on && !is_mapped();
     if (waits_for_full_screen_)
         return;
     frame().set_full_screen(on);
@@ -329,7 +322,7 @@ void session_page_t::bring_header() {
 
 // A panel or a dialog in place of the picture stands below it.
 void session_page_t::lay_header() {
-    frame().header().set_covering(frame().is_full_screen() && gtk_widget_get_mapped(area_.gtk()));
+    frame().header().set_covering(frame().is_full_screen() && area_.is_mapped());
 }
 
 void session_page_t::hide_header() {
@@ -340,7 +333,7 @@ void session_page_t::hide_header() {
 
 void session_page_t::hold_header(bool on) {
     is_header_held_ = on;
-    if (on && !gtk_widget_get_mapped(gtk())) { // nobody sees it
+    if (on && !is_mapped()) { // nobody sees it
         has_unseen_ = true;
         show_name();
     }
@@ -433,7 +426,7 @@ bool session_page_t::on_key(const area_key_t& key) {
     if (wants_out) {
         is_header_asked_ = true;
         show_header(true);
-        gtk_widget_child_focus(tools_.gtk(), GTK_DIR_TAB_FORWARD);
+        tools_.focus_first();
     }
     return true;
 }
@@ -441,13 +434,9 @@ bool session_page_t::on_key(const area_key_t& key) {
 // Control and Alt, and nothing beside them: the keyboard comes back to this window, as in viewers of virtual
 // machines. The other computer gets them, too, and makes nothing of them.
 bool session_page_t::is_way_out(const area_key_t& key) {
-    const bool is_control = key.keyval == GDK_KEY_Control_L || key.keyval == GDK_KEY_Control_R;
-    const bool is_alt = key.keyval == GDK_KEY_Alt_L || key.keyval == GDK_KEY_Alt_R;
     if (!key.is_down)
         return std::exchange(has_way_out_, false);
-    const uint32_t others = key.modifiers & gtk_accelerator_get_default_mod_mask();
-    has_way_out_ = has_hostkey_.get() &&
-                   ((is_control && others == GDK_MOD1_MASK) || (is_alt && others == GDK_CONTROL_MASK));
+    has_way_out_ = has_hostkey_.get() && key.is_control_with_alt();
     return false;
 }
 
@@ -539,7 +528,7 @@ void session_page_t::follow_monitor(uint8_t index) {
 void session_page_t::select_panel(session_panel_t& panel) {
     // Behind another page or a dialog, it leaves the keys there. Once the user sees it, this comes once more.
     const bool is_covered = dialogs().has_dialog();
-    const bool is_seen = !is_covered && gtk_widget_get_mapped(gtk());
+    const bool is_seen = !is_covered && is_mapped();
     gets_keyboard_back_ = is_covered;
     turn_to(&panel);
     if (is_seen) {
@@ -563,7 +552,7 @@ void session_page_t::call_user(const session_panel_t& panel) {
 }
 
 void session_page_t::end_call() {
-    if (!calling_panel_ || !gtk_widget_get_mapped(calling_panel_->gtk()))
+    if (!calling_panel_ || !calling_panel_->is_mapped())
         return;
     calling_panel_ = nullptr;
     for (const panel_tab_t& each : panels_)
@@ -581,12 +570,9 @@ void session_page_t::turn_to(session_panel_t* panel) {
     }
 }
 
-// A panel in place of the screen has its own keys and clicks. GDK notes when the last one came, wherever.
+// A panel in place of the screen has its own keys and clicks.
 uint64_t session_page_t::idle_ms() {
-    GdkWindow* const window = gtk_widget_get_window(gtk_widget_get_toplevel(gtk()));
-    const uint32_t idle =
-        gdk_x11_get_server_time(window) - gdk_x11_display_get_user_time(gtk_widget_get_display(gtk()));
-    return std::min<uint64_t>(idle, monotonic_ms() - last_use_ms_);
+    return std::min<uint64_t>(frame().window().idle_ms(), monotonic_ms() - last_use_ms_);
 }
 
 void session_page_t::adapt_resolution(bool on) {

@@ -1,8 +1,5 @@
 #include "ui/settings/picture_setting.h"
 
-#include <gdk-pixbuf/gdk-pixbuf.h>
-
-#include <algorithm>
 #include <cstdio>
 
 #include "base/files/directories.h"
@@ -15,18 +12,10 @@ namespace {
 
 constexpr extent_t stored_size = {65, 65}, shown_size = {112, 112};
 
-// The largest square in the middle.
-picture_t squared(const picture_t& picture) {
-    const extent_t size = picture.size();
-    const int32_t side = std::min(size.width, size.height);
-    return picture_t(gdk_pixbuf_new_subpixbuf(
-        picture.pixbuf(), (size.width - side) / 2, (size.height - side) / 2, side, side));
-}
-
 // The old one stays until the new one is whole.
 bool store_own(const picture_t& picture) {
     const string_t path = user_config_path("user.png"), fresh = path + ".new";
-    return squared(picture).scaled(stored_size).save_png(fresh) &&
+    return picture.squared().scaled(stored_size).save_png(fresh) &&
            std::rename(fresh.c_str(), path.c_str()) == 0;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 #include "ui/toolkit/valid_text.h"

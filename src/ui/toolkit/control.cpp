@@ -81,6 +81,11 @@ void control_t::click() {
     call_handler(clicked_);
 }
 
+std::optional<uint32_t> control_t::pressed_at() const {
+    const bool is_click = last_press.control == this && current_event_type() == GDK_BUTTON_RELEASE;
+    return is_click ? std::optional(last_press.time) : std::nullopt;
+}
+
 void control_t::change_look() {
     on_look_changed();
     redraw();

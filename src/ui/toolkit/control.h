@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "ui/toolkit/keys.h"
 #include "ui/toolkit/label.h"
 #include "ui/toolkit/spoken.h"
@@ -21,6 +23,9 @@ public:
     virtual spoken_role_t role() const { return spoken_role_t::button; }
     virtual bool is_on() const { return false; }
     virtual void click(); // may delete the control: nothing comes after it
+
+    // When the mouse button went down whose click is being handled, by the X server's clock.
+    std::optional<uint32_t> pressed_at() const;
 
 protected:
     enum class keys_t { none, space, space_and_return }; // with any, the control takes the focus

@@ -1,5 +1,7 @@
 #include "ui/toolkit/gl_area.h"
 
+#include <gdk/gdkkeysyms.h>
+
 #include "ui/toolkit/gl_library.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/pointer.h"
@@ -41,6 +43,8 @@ gl_area_t::gl_area_t(drawn_by_t by) : container_t(gtk_event_box_new()) {
             has_gl_ = true;
     }
     signals_t(this, gtk())
+        .connect<&gl_area_t::on_map_change>("map")
+        .connect<&gl_area_t::on_map_change>("unmap", true)
         .connect<&gl_area_t::on_realize>("realize", true)
         .connect<&gl_area_t::on_unrealize>("unrealize")
         .connect<&gl_area_t::on_expose>("expose-event")
@@ -77,6 +81,17 @@ void gl_area_t::set_pointer(const ref_ptr<cursor_shape_t>& shape) {
     pointer_ = shape;
     if (GdkWindow* const window = gtk_widget_get_window(gtk()))
         set_window_pointer(window, shape.get());
+}
+
+bool area_key_t::is_control_with_alt() const {
+    const bool is_control = keyval == GDK_KEY_Control_L || keyval == GDK_KEY_Control_R;
+    const bool is_alt = keyval == GDK_KEY_Alt_L || keyval == GDK_KEY_Alt_R;
+    const uint32_t others = modifiers & gtk_accelerator_get_default_mod_mask();
+    return is_down && ((is_control && others == GDK_MOD1_MASK) || (is_alt && others == GDK_CONTROL_MASK));
+}
+
+void gl_area_t::on_map_change() {
+    call_handler(mapped_changed_);
 }
 
 void gl_area_t::on_realize() {

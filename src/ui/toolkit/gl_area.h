@@ -32,6 +32,8 @@ struct area_key_t {
     bool is_down = false; // again and again while the key is held
     uint32_t time = 0;    // of the X server
     string_t text;
+
+    bool is_control_with_alt() const; // one goes down beside the other, and beside nothing else
 };
 
 // Where a window shows the other computer's screen; see display/view_port.h. It takes the focus when it is
@@ -52,6 +54,7 @@ public:
     void on_key(callable_t<bool(const area_key_t&)> pressed) { key_pressed_ = std::move(pressed); }
     void on_leave(callable_t<void()> left) { left_ = std::move(left); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+    void on_mapped(callable_t<void()> changed) { mapped_changed_ = std::move(changed); } // or no more
 
     extent_t size() const override;
     void on_draw(callable_t<void(painter_t&)> draw, callable_t<void()> presented) override;
@@ -61,6 +64,7 @@ public:
 private:
     using clock_t = std::chrono::steady_clock;
 
+    void on_map_change();
     void on_realize();
     void on_unrealize();
     bool on_expose(GdkEventExpose* event);
@@ -82,6 +86,7 @@ private:
     callable_t<bool(const area_key_t&)> key_pressed_;
     callable_t<void()> left_;
     callable_t<void(bool)> focused_;
+    callable_t<void()> mapped_changed_;
 
     callable_t<void(painter_t&)> draw_;
     callable_t<void()> presented_;

@@ -301,6 +301,10 @@ void gtk_thread_t::quit() {
     });
 }
 
+void gtk_thread_t::flush() {
+    gdk_flush();
+}
+
 void gtk_thread_t::show_changes() {
     while (gtk_events_pending())
         gtk_main_iteration_do(FALSE);

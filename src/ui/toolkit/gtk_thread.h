@@ -25,6 +25,7 @@ public:
 
     void run();
     void quit();         // from any thread
+    void flush();        // until the X server has heard of all changes
     void show_changes(); // before work that keeps this thread from doing so
     bool is_current() const override { return std::this_thread::get_id() == thread_; }
 

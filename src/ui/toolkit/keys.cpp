@@ -58,12 +58,17 @@ bool key_click_t::release(const GdkEventKey* event) {
     return event->keyval == key_ && std::exchange(key_, 0);
 }
 
-bool is_key_handled() {
+int current_event_type() {
     GdkEvent* const event = gtk_get_current_event();
-    const bool is_key = event && event->type == GDK_KEY_PRESS;
-    if (event)
-        gdk_event_free(event);
-    return is_key;
+    if (!event)
+        return GDK_NOTHING;
+    const int type = event->type;
+    gdk_event_free(event);
+    return type;
+}
+
+bool is_key_handled() {
+    return current_event_type() == GDK_KEY_PRESS;
 }
 
 bool is_repeated(const GdkEventKey* event) {

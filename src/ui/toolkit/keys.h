@@ -21,6 +21,7 @@ private:
     uint32_t key_ = 0;
 };
 
+int current_event_type();                   // of what GTK is handling, or GDK_NOTHING
 bool is_key_handled();                      // one that goes down, at this moment
 bool is_repeated(const GdkEventKey* event); // the press that is being handled
 bool is_return(uint32_t key);               // that of the keypad, too

@@ -173,6 +173,19 @@ std::unique_ptr<widget_t> rule(color_t color) {
 std::unique_ptr<widget_t> upright_rule() {
     return std::make_unique<column_t>(layout_t{.size = {1, -1}, .panel = {.background = line_grey}});
 }
+static void share_size(GtkSizeGroupMode sides, std::span<const widget_t* const> widgets) {
+    GtkSizeGroup* const group = gtk_size_group_new(sides);
+    for (const widget_t* const widget : widgets)
+        gtk_size_group_add_widget(group, widget->gtk());
+    g_object_unref(group); // the widgets keep it
+}
+void share_width(std::span<const widget_t* const> widgets) {
+    share_size(GTK_SIZE_GROUP_HORIZONTAL, widgets);
+}
+void share_height(std::span<const widget_t* const> widgets) {
+    share_size(GTK_SIZE_GROUP_VERTICAL, widgets);
+}
+
 std::unique_ptr<widget_t> aligned(float x, float y, child_t child) {
     return std::make_unique<aligned_t>(x, y, std::move(child));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <span>
 
 #include "ui/toolkit/drawing.h"
 #include "ui/toolkit/widget.h"
@@ -145,6 +146,10 @@ inline std::unique_ptr<widget_t> centered(child_t child) {
 
 // The frame of hints and messages: a light panel with a stripe in a colour at its left.
 std::unique_ptr<row_t> accented(color_t accent, extent_t size, child_t content);
+
+// All get what the largest needs, also where some of them don't show.
+void share_width(std::span<const widget_t* const> widgets);
+void share_height(std::span<const widget_t* const> widgets);
 
 // Cells of aligned rows and columns, filled row by row. A child that grows makes its column wide.
 struct grid_layout_t {

@@ -1,5 +1,6 @@
 #include "ui/toolkit/menu_field.h"
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 
 namespace app {

@@ -1,5 +1,7 @@
 #include "ui/toolkit/paint.h"
 
+#include <gtk/gtk.h>
+
 #include "ui/toolkit/scale.h"
 
 namespace app {
@@ -12,6 +14,10 @@ canvas_t::canvas_t(GtkWidget* widget, const GdkEventExpose* event) : cairo_(gdk_
     cairo_clip(cairo_);
     if (!gtk_widget_get_has_window(widget))
         cairo_translate(cairo_, area.x, area.y);
+}
+
+canvas_t::~canvas_t() {
+    cairo_destroy(cairo_);
 }
 
 void set_color(cairo_t* to, color_t color) {

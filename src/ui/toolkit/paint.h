@@ -1,19 +1,19 @@
 #pragma once
 
-#include <gtk/gtk.h>
-
 #include "base/names.h"
 #include "base/system/color.h"
 #include "base/system/geometry.h"
+#include "ui/toolkit/gtk_types.h"
 
-// For the widgets of this folder only.
+using GdkColor = struct _GdkColor;
+
 namespace app {
 
 // What a widget draws on when GTK asks it to, in pixels of the screen. The origin is the widget's own corner.
 class canvas_t {
 public:
     canvas_t(GtkWidget* widget, const GdkEventExpose* event);
-    ~canvas_t() { cairo_destroy(cairo_); }
+    ~canvas_t();
     canvas_t(const canvas_t&) = delete;
     canvas_t& operator=(const canvas_t&) = delete;
 

@@ -1,6 +1,7 @@
 #include "ui/toolkit/popup.h"
 
 #include <gdk/gdkkeysyms.h>
+#include <gdk/gdkx.h>
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
@@ -43,10 +44,19 @@ void popup_t::show_under(const widget_t& anchor, extent_t room) {
 void popup_t::on_focus_change(bool has_it) {
     // Some window managers take the focus away once, as soon as they have given it.
     constexpr int64_t settling_us = 100000;
-    if (has_it)
+    if (has_it) {
         shown_at_us_ = g_get_monotonic_time();
-    else if (g_get_monotonic_time() - shown_at_us_ > settling_us)
+    } else if (g_get_monotonic_time() - shown_at_us_ > settling_us) {
+        left_at_ = gdk_x11_get_server_time(gtk_widget_get_window(gtk()));
         hide();
+    }
+}
+
+bool popup_t::is_closed_by(const control_t& button) const {
+    // The X server's time begins anew after 49 days: what is further apart is in another order.
+    constexpr uint32_t longest_click_ms = 3'600'000;
+    const auto pressed_at = button.pressed_at();
+    return pressed_at && left_at_ && *left_at_ - *pressed_at < longest_click_ms;
 }
 
 color_swatch_t::color_swatch_t(color_t color, callable_t<void()> clicked)

@@ -13,11 +13,16 @@ public:
 
     void show_under(const widget_t& anchor, extent_t room = {}); // that much, where the content may grow
 
+    // Whether the click that the button handles has already closed it, by taking its focus: then it isn't
+    // meant to open it again, however long the user holds the button and however late the program gets to it.
+    bool is_closed_by(const control_t& button) const;
+
 private:
     void on_focus_change(bool has_it);
     bool on_key_press(GdkEventKey* event);
 
     int64_t shown_at_us_ = 0;
+    std::optional<uint32_t> left_at_; // by the X server's clock
 };
 
 // A field in a colour, to click.

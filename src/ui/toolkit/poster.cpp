@@ -1,5 +1,6 @@
 #include "ui/toolkit/poster.h"
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 

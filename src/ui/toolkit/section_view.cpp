@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"

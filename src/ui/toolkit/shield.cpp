@@ -1,6 +1,7 @@
 #include "ui/toolkit/shield.h"
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/keys.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -53,11 +54,7 @@ void shield_t::lower() {
 }
 
 bool is_asked_for() {
-    GdkEvent* const event = gtk_get_current_event();
-    if (!event)
-        return false;
-    const GdkEventType type = event->type;
-    gdk_event_free(event);
+    const int type = current_event_type();
     return type == GDK_BUTTON_PRESS || type == GDK_BUTTON_RELEASE || type == GDK_2BUTTON_PRESS ||
            type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE;
 }

@@ -1,5 +1,6 @@
 #include "ui/toolkit/tile.h"
 
+#include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/paint.h"
 
 namespace app {

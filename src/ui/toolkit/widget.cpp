@@ -47,6 +47,9 @@ void widget_t::set_visible(bool on) {
 bool widget_t::is_visible() const {
     return gtk_widget_get_visible(widget_);
 }
+bool widget_t::is_mapped() const {
+    return gtk_widget_get_mapped(widget_);
+}
 void widget_t::set_enabled(bool on) {
     gtk_widget_set_sensitive(widget_, on);
 }
@@ -86,6 +89,9 @@ void widget_t::hold_focus() {
     gtk_widget_set_can_focus(widget_, TRUE);
     gtk_widget_grab_focus(widget_);
     gtk_widget_set_can_focus(widget_, FALSE);
+}
+void widget_t::focus_first() {
+    gtk_widget_child_focus(widget_, GTK_DIR_TAB_FORWARD);
 }
 void widget_t::redraw() {
     gtk_widget_queue_draw(widget_);

@@ -38,8 +38,10 @@ public:
     bool is_enabled() const;   // also false in a disabled one
     void set_tooltip(const string_t& text);
     void set_size(extent_t least); // more where it needs more; -1 stands for that alone
+    bool is_mapped() const;        // it is on the screen: visible, as is all in which it stands
     virtual void grab_focus();     // for its field
     void hold_focus();             // without using it: the Tab key leads on into what it holds
+    void focus_first();            // of what it holds, as the Tab key does
     void redraw();
 
     rect_t place() const; // in pixels of the screen, while it is there

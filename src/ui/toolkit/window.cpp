@@ -129,6 +129,14 @@ void window_t::show_aside() {
     set_visible(true);
     gdk_window_raise(gtk_widget_get_window(gtk()));
 }
+void window_t::show_in_corner(const window_t& other, int32_t margin) {
+    gtk_window_set_transient_for(GTK_WINDOW(gtk()), GTK_WINDOW(other.gtk()));
+    GtkRequisition size;
+    gtk_widget_size_request(gtk(), &size);
+    const rect_t place = other.place();
+    move({place.right - size.width - scaled(margin), place.bottom - size.height - scaled(margin)});
+    show_aside();
+}
 void window_t::minimize() {
     is_minimized_ = true;
     gtk_window_iconify(GTK_WINDOW(gtk()));
@@ -173,6 +181,10 @@ void window_t::ask_for_attention() {
 }
 bool window_t::has_focus() const {
     return gtk_window_is_active(GTK_WINDOW(gtk()));
+}
+uint32_t window_t::idle_ms() const {
+    return gdk_x11_get_server_time(gtk_widget_get_window(gtk())) -
+           gdk_x11_display_get_user_time(gtk_widget_get_display(gtk()));
 }
 
 bool may_take_keyboard(const widget_t& taker) {

@@ -26,6 +26,7 @@ public:
 
     void show();       // and bring it to the front
     void show_aside(); // to the front, too, but the keyboard stays where it is
+    void show_in_corner(const window_t& other, int32_t margin); // the lower right one, always above that
     void hide();
     void minimize();
     void set_title(const string_t& title);
@@ -36,6 +37,7 @@ public:
     void set_sticky(bool on); // on each of the user's workspaces
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
+    uint32_t idle_ms() const; // since the last key or click in any window of this process
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
