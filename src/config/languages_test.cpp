@@ -8,9 +8,9 @@
 #include <set>
 #include <sstream>
 
-#include "base/files/test_support.h"
 #include "base/text/utf8.h"
 #include "config/resources.h"
+#include "config/test_code.h"
 #include "config/translations.h"
 
 namespace base {
@@ -140,15 +140,9 @@ TEST(english_texts, are_used) {
     };
     const std::regex key(R"re("(kl\.[^"%]+)(%|"))re");
     std::set<std::string> used, beginnings;
-    for (const auto& file : std::filesystem::recursive_directory_iterator(SOURCES)) {
-        const std::string path = file.path();
-        if (!file.is_regular_file() || path.ends_with("_test.cpp") ||
-            !(path.ends_with(".cpp") || path.ends_with(".h")))
-            continue;
-        const std::string code = read_file(path);
-        for (std::sregex_iterator at(code.begin(), code.end(), key), end; at != end; ++at)
-            ((*at)[2] == "%" ? beginnings : used).insert((*at)[1]);
-    }
+    const std::string code = program_code();
+    for (std::sregex_iterator at(code.begin(), code.end(), key), end; at != end; ++at)
+        ((*at)[2] == "%" ? beginnings : used).insert((*at)[1]);
     for (const auto& [name, text] : texts_of("en")) {
         const bool is_put_together = std::ranges::any_of(
             beginnings, [&name = name](const std::string& beginning) { return name.starts_with(beginning); });
