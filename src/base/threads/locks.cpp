@@ -6,6 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/errors/log.h"
+
 namespace base {
 
 void semaphore_t::post() {
@@ -102,8 +104,13 @@ void call_guard_t::wait() const {
     lock.unlock();
     for (const state_t::call_t& call : calls) {
         std::unique_lock waits_lock(state_t::waits_mutex);
-        if (state_t::waits_for(call.thread, self)) // as this thread does itself
+        if (state_t::waits_for(call.thread, self)) { // as this thread does itself
+            waits_lock.unlock();
+            if (call.thread != self) // a mistake: what the other call uses may be gone
+                log_write_l4("threads",
+                             "two calls wait for each other's end: one goes on in what may be gone");
             continue;
+        }
         state_t::waits[self] = {state.get(), call};
         waits_lock.unlock();
 

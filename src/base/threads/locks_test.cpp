@@ -5,6 +5,8 @@
 #include <optional>
 #include <thread>
 
+#include "base/errors/log.h"
+#include "base/files/test_support.h"
 #include "base/threads/test_support.h"
 
 namespace base {
@@ -40,7 +42,9 @@ TEST(call_guard, closes_from_inside) {
 }
 
 // Each thread is in a call and closes the guard that the next one is in.
-TEST(call_guard, breaks_a_circle_of_closing_threads) {
+TEST(call_guard, breaks_a_circle_of_closing_threads_and_tells_of_it) {
+    const scratch_dir_t dir;
+    log_set_file_path(dir / "log");
     for (const size_t count : {1u, 2u, 5u}) {
         std::vector<call_guard_t> guards(count);
         std::vector<std::thread> threads;
@@ -56,6 +60,7 @@ TEST(call_guard, breaks_a_circle_of_closing_threads) {
         }
         for (std::thread& thread : threads)
             thread.join();
+        EXPECT_EQ(read_file(dir / "log").find("wait for each other") != std::string::npos, count > 1);
     }
 }
 
