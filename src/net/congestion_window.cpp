@@ -21,6 +21,7 @@ constexpr milliseconds_t shortest_round{50}; // a router that lets several packe
 constexpr milliseconds_t shortest_period{2000};
 constexpr double rounds_in_period = 20;
 constexpr milliseconds_t least_pause{10}; // between the last answer and more bytes: the line waits for us
+constexpr double fast_rate = 500;         // bytes a ms, which tell of a line that was never busy
 constexpr uint32_t settling_rounds = 4;   // after a queue was drained, or should have been
 
 } // namespace
@@ -32,7 +33,8 @@ bool congestion_window_t::wants_mark(uint64_t sent) const {
 }
 
 void congestion_window_t::add_mark(uint64_t sent, moment_t now) {
-    round_.is_busy &= !marks_.empty() || now - last_answer_ < least_pause;
+    if (marks_.empty() && now - last_answer_ >= least_pause)
+        round_ = {.begin = now, .sent_at = now, .arrived = arrived_, .is_busy = false};
     marks_.push_back({sent, now});
     last_mark_ = sent;
 }
@@ -56,16 +58,17 @@ void congestion_window_t::set_arrived(uint64_t arrived, uint64_t sent, bool has_
     round_.round_trip = std::min(round_.round_trip, round_trip);
     round_.is_busy &= has_more;
 
-    const milliseconds_t elapsed = now - round_.begin;
+    // What waited for a lost packet arrives all at once, but no faster than it was sent.
+    const milliseconds_t elapsed = std::max(now - round_.begin, sent_at - round_.sent_at);
+    const milliseconds_t least = std::max(shortest_round, round_trip);
     if (size_ == UINT32_MAX) {
         size_ = first_size;
         arrived_ = last_mark_ = sent; // what is on its way already has no marks
         period_begin_ = now;
-    } else if (elapsed < std::max(shortest_round, round_trip)) {
-        return;
+    } else if (now - round_.begin < least) {
+        return take_least(static_cast<double>(arrived_ - round_.arrived) / std::max(elapsed, least).count());
     } else {
-        // What waited for a lost packet arrives all at once, but no faster than it was sent.
-        end_round(now, std::max<milliseconds_t>(elapsed, sent_at - round_.sent_at));
+        end_round(now, elapsed);
     }
     round_ = {.begin = now, .sent_at = sent_at, .arrived = arrived_};
 }
@@ -98,8 +101,15 @@ void congestion_window_t::measure(double rate_now) {
         now_.round_trip = before_.round_trip = round_.round_trip;
         is_starting_ = true;
     }
-    if (round_.is_busy || (rate() > 0 && rate_now > rate())) // else the line has waited for us
+    if (round_.is_busy)
         now_.rate = std::max(now_.rate, rate_now);
+    else
+        take_least(rate_now);
+}
+
+void congestion_window_t::take_least(double rate_now) {
+    if (rate_now > (rate() > 0 ? rate() : fast_rate))
+        now_.rate = rate_now;
 }
 
 double congestion_window_t::wanted_size(double rate) {

@@ -59,6 +59,7 @@ private:
 
     void end_round(moment_t now, milliseconds_t elapsed);
     void measure(double rate);
+    void take_least(double rate); // of a line that has waited for us: it carries more
     double wanted_size(double rate);
     void end_period(moment_t now);
     milliseconds_t shortest() const { return std::min(now_.round_trip, before_.round_trip); }

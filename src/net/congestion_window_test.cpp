@@ -96,6 +96,16 @@ TEST(congestion_window, does_not_take_a_still_screen_for_a_slow_line) {
     }
 }
 
+TEST(congestion_window, knows_a_fast_line_by_one_picture) {
+    for (const double round_trip_ms : {1, 30}) {
+        busy_line_t line(125'000, round_trip_ms);
+        for (uint32_t i = 0; i < 20; ++i)
+            line.run(0.5, 500);
+        line.run(1, 100'000);
+        EXPECT_GT(line.window.rate(), 500);
+    }
+}
+
 TEST(congestion_window, follows_a_line_that_carries_less_or_more) {
     busy_line_t line(12'500, 30);
     line.run(5);
