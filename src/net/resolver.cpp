@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <netinet/in.h>
+#include <resolv.h>
 
 #include <algorithm>
 #include <atomic>
@@ -41,6 +42,18 @@ bool is_grouped_number(const string_t& host) {
     return std::ranges::count(host, '.') == 2 && inet_aton(host.c_str(), &address) != 0;
 }
 
+// Below one that the network adds to short names: "fritz.box", or a company's. Its own servers know them all.
+bool is_below_own_domain(char_view_t name) {
+    struct __res_state state = {};
+    if (res_ninit(&state) != 0)
+        return false;
+    bool is_below = false;
+    for (char** domain = state.dnsrch; *domain; ++domain)
+        is_below |= name.ends_with(("." + ascii_to_lower(*domain)).view());
+    res_nclose(&state);
+    return is_below;
+}
+
 // A name that only means something in the house, or in this computer: it is nobody else's business. The same
 // where nobody has it.
 bool is_private_name(const string_t& host) {
@@ -51,7 +64,8 @@ bool is_private_name(const string_t& host) {
     if (name.ends_with('.')) // which tells that nothing is missing
         name.remove_suffix(1);
     return name.find('.') == name.npos ||
-           std::ranges::any_of(domains, [&](char_view_t domain) { return name.ends_with(domain); });
+           std::ranges::any_of(domains, [&](char_view_t domain) { return name.ends_with(domain); }) ||
+           is_below_own_domain(name);
 }
 
 // What the system's resolver is asked. It takes as long as it likes, and can't be interrupted. So its thread

@@ -124,11 +124,12 @@ TEST(resolver, finds_addresses_and_believes_only_the_server_that_it_asked) {
         {"plain.lan", vorlix_no_dns_entry, {}, false},
         {"plain.x.Home.ARPA.", vorlix_no_dns_entry, {}, false},
         {"newer.local", result_success, {}, true},
+        {"plain.firm.example", vorlix_no_dns_entry, {}, false},
         {"192.0.2.7", result_success, {192, 0, 2, 7}, false},
         {"1.234.567", vorlix_no_dns_entry, {}, false},
     };
     run_in_network(
-        "127.0.0.1",
+        "127.0.0.1\nsearch Firm.example",
         "&& ip address add 1.1.1.1 dev lo && ip address add 8.8.8.8 dev lo && ip address add 9.9.9.9 dev lo",
         [&] {
             const name_server_t own("127.0.0.1", play_own_server);
