@@ -75,6 +75,10 @@ TEST(section_view, leads_to_all_sections_in_a_low_window) {
             desktop.click(list, 5); // the wheel
         desktop.click("Section 20");
         EXPECT_TRUE(eventually([&] { return sections.selected() == 19u; }));
+        for (const uint32_t other : {0u, 15u}) { // as a menu does
+            test_windows().thread.send([&] { sections.select(other); });
+            desktop.wait_for("Section " + std::to_string(other + 1));
+        }
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/image.h"
+#include "ui/toolkit/page_scroll.h"
 #include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 #include "ui/toolkit/window.h"
@@ -96,9 +97,19 @@ void section_view_t::select(uint32_t index) {
         header_.set_text(section.title);
         area_.clear();
         area_.add(grow(*section.area));
+        show_in_list(*section.item);
     }
     if (on_select_)
         on_select_();
+}
+
+// In a low window, a menu may lead to one that is out of sight.
+void section_view_t::show_in_list(const widget_t& item) {
+    GtkWidget* const window = gtk_widget_get_toplevel(gtk());
+    if (!gtk_widget_is_toplevel(window))
+        return;
+    gtk_container_check_resize(GTK_CONTAINER(window)); // the list may be new
+    page_of(item.gtk()).move_to(rect_t(item.place().extent()));
 }
 
 } // namespace app

@@ -30,6 +30,8 @@ public:
     void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }
 
 private:
+    void show_in_list(const widget_t& item);
+
     class item_t;
     struct section_t {
         string_t title;
