@@ -63,16 +63,20 @@ inline bool is_whole(GtkWidget* text) {
 inline void find_cut(GtkWidget* widget, gpointer found) {
     if (!gtk_widget_get_mapped(widget))
         return;
+    const bool is_control = GTK_IS_ENTRY(widget) || g_object_get_data(G_OBJECT(widget), "control");
     const char* const text = GTK_IS_LABEL(widget)   ? gtk_label_get_text(GTK_LABEL(widget))
                              : GTK_IS_ENTRY(widget) ? gtk_entry_get_text(GTK_ENTRY(widget))
                                                     : "";
-    if ((*text || GTK_IS_ENTRY(widget)) && !is_whole(widget))
-        *static_cast<std::string*>(found) += std::string("\n  ") + text;
+    if ((*text || is_control) && !is_whole(widget)) {
+        gchar* const tooltip = gtk_widget_get_tooltip_text(widget);
+        *static_cast<std::string*>(found) += std::string("\n  ") + text + (tooltip ? tooltip : "");
+        g_free(tooltip);
+    }
     if (GTK_IS_CONTAINER(widget))
         gtk_container_forall(GTK_CONTAINER(widget), find_cut, found);
 }
 
-// Those of all windows, one a line.
+// Those of all windows, one a line, and what can be clicked.
 inline std::string cut_texts() {
     std::string found;
     test_windows().thread.send([&] {

@@ -6,6 +6,7 @@
 #include "base/text/views.h"
 #include "config/program_texts.h"
 #include "ui/main/general_menu.h"
+#include "ui/toolkit/elastic_row.h"
 #include "ui/toolkit/shortcuts.h"
 
 namespace app {
@@ -14,12 +15,6 @@ namespace {
 
 constexpr extent_t first_size = {1200, 800};
 constexpr int32_t bar_height = 38; // with the address field or a title
-
-// On a small screen with large letters, it leaves room for the tools of a session.
-int32_t address_width() {
-    constexpr int32_t tools_width = 450;
-    return std::clamp(screen_size().width - tools_width, 150, 400);
-}
 
 drawing_t network_drawing(const application_t& application) {
     using enum vorlix::relay_state_t;
@@ -48,8 +43,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
                 }),
       first_page_(*this, contacts_, {this, &main_window_t::call_typed}, {this, &main_window_t::call_for},
                   {this, &main_window_t::show_selected}),
-      bar_address_(
-          {.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12", .size = {address_width(), -1}}),
+      bar_address_({.hint = tr("kl.main_bar.enter_address"), .font = "DejaVu Sans 12"}),
       star_(star_style(false), {this, &main_window_t::turn_star}),
       address_(*this, contacts_, suggestion_dialogs_,
                {.call = {this, &main_window_t::call_typed},
@@ -73,15 +67,18 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     address_.add(bar_address_, bar_address_);
     address_.add(first_page_.connect_group().address(), first_page_.connect_group());
 
-    tabs_.toolbar().add(grow(row({.spacing = 5, .size = {-1, bar_height}},
-                                 centered(network_),
-                                 bar_address_,
-                                 centered(connect_),
-                                 centered(more_calls_),
-                                 tools_,
-                                 centered(page_drawing_),
-                                 grow(page_title_),
-                                 grow(page_tools_))));
+    // In a narrow window, the address leaves room for the tools of a session.
+    tabs_.toolbar().add(
+        grow(std::make_unique<elastic_row_t>(layout_t{.spacing = 5, .size = {-1, bar_height}},
+                                             std::vector<elastic_row_t::elastic_t>{{bar_address_, 150, 400}},
+                                             centered(network_),
+                                             bar_address_,
+                                             centered(connect_),
+                                             centered(more_calls_),
+                                             tools_,
+                                             centered(page_drawing_),
+                                             grow(page_title_),
+                                             grow(page_tools_))));
     tabs_.strip_end().add(centered(history_), centered(book_), centered(general_), gap({5, 0}));
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "config/resources.h"
 #include "ui/main/page.h"
 #include "ui/toolkit/label.h"
@@ -14,12 +16,13 @@ public:
     explicit licences_tab_t(page_frame_t& /*frame*/)
         : page_t(tr("kl.foss.title"), {"licence"}, {.panel = {.background = white}}) {
         text_.set_text(embedded_resource("licences.txt"));
-        add(grow(row({},
-                     filler(),
-                     column({.spacing = 10, .border = 10, .size = {775, -1}},
-                            label(tr("kl.foss.title"), {.font = "DejaVu Sans Light 18"}),
-                            grow(text_)),
-                     filler())));
+        add(grow(
+            row({},
+                filler(),
+                column({.spacing = 10, .border = 10, .size = {std::min(775, screen_size().width - 10), -1}},
+                       label(tr("kl.foss.title"), {.font = "DejaVu Sans Light 18"}),
+                       grow(text_)),
+                filler())));
     }
 
 private:

@@ -5,7 +5,10 @@
 #include "base/text/format.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/button.h"
+#include "ui/toolkit/elastic_row.h"
+#include "ui/toolkit/entry.h"
 #include "ui/toolkit/panned_area.h"
+#include "ui/toolkit/scale.h"
 #include "ui/toolkit/section_view.h"
 #include "ui/toolkit/window.h"
 
@@ -79,6 +82,31 @@ TEST(section_view, leads_to_all_sections_in_a_low_window) {
             test_windows().thread.send([&] { sections.select(other); });
             desktop.wait_for("Section " + std::to_string(other + 1));
         }
+    });
+}
+
+TEST(elastic_row, shares_what_its_window_has) {
+    test_windows();
+    entry_t book, search;
+    button_t tool("Tool");
+    tool.set_size({100, -1});
+    elastic_row_t bar({}, {{book, 50, 250}, {search, 50, 250}}, book, search, tool, filler());
+    window_t window({.title = "test", .size = {300, 100}}, column({}, bar, filler()));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        const auto is_wide = [&](const widget_t& field, int32_t width) {
+            return eventually([&] {
+                int32_t now = 0;
+                test_windows().thread.send([&] { now = field.place().width(); });
+                return std::abs(now - scaled(width)) <= scaled(1);
+            });
+        };
+        desktop.wait_for("Tool");
+        EXPECT_TRUE(is_wide(search, 100));
+        test_windows().thread.send([&] { book.set_visible(false); });
+        EXPECT_TRUE(is_wide(search, 200));
+        desktop.resize_window("test", scaled(extent_t{600, 100}));
+        EXPECT_TRUE(is_wide(search, 250));
     });
 }
 
