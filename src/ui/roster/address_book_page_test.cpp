@@ -900,5 +900,21 @@ TEST_F(address_book_page, turns_its_pages_and_shows_the_last_when_entries_go) {
     });
 }
 
+struct narrow_screen_t {
+    narrow_screen_t() { test_screen = {640, 400}; }
+};
+class book_on_a_narrow_screen : narrow_screen_t, public address_book_page {};
+
+TEST_F(book_on_a_narrow_screen, has_all_of_its_tools) {
+    relay.add_book("Our own servers, and those of the branch in the north");
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for("Entries per page");
+        EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << cut_texts();
+        desktop.click("Add Entry...");
+        desktop.wait_for("New Address:");
+    });
+}
+
 } // namespace
 } // namespace app

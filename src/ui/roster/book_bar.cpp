@@ -2,8 +2,19 @@
 
 #include "base/text/format.h"
 #include "ui/toolkit/texts.h"
+#include "ui/toolkit/window.h"
 
 namespace app {
+
+namespace {
+
+// On a small screen with large letters, there is no room for its text.
+string_t add_text() {
+    constexpr int32_t least_width = 800; // with the longest translation
+    return screen_size().width < least_width ? string_t() : tr("kl.abook.menu.add_item");
+}
+
+} // namespace
 
 button_style_t flat_tool(const char* drawing) {
     return {.drawing = {drawing, 18},
@@ -16,7 +27,7 @@ button_style_t flat_tool(const char* drawing) {
 
 book_bar_t::book_bar_t(const calls_t& calls)
     : book_({.drawing = {"phone_book", 18}, .tooltip = tr("kl.menu.address_book")}, calls.books),
-      add_(tr("kl.abook.menu.add_item"), calls.add, flat_tool("contact_plus")),
+      add_(add_text(), calls.add, flat_tool("contact_plus")),
       search_({.hint = tr("kl.abook.filter.search"), .can_be_cleared = true}, calls.leave),
       order_({.tooltip = tr("kl.abook.view.order"), .has_arrow = false}, calls.orders),
       look_({.tooltip = tr("kl.abook.view.title"), .has_arrow = false}, calls.looks),
@@ -29,8 +40,10 @@ book_bar_t::book_bar_t(const calls_t& calls)
       last_(
           "", [this, turn = calls.turn] { turn(pages_ - 1); }, flat_tool("page_last")),
       size_({.tooltip = tr("kl.abook.view.per_page"), .size = {60, 30}}, calls.sizes),
-      all_({.spacing = 5}, {{book_, 60, 255}, {search_, 60, 300}}, book_, upright_rule(), add_, search_,
+      all_({.spacing = 5}, {{book_, 90, 255}, {search_, 60, 300}}, book_, upright_rule(), add_, search_,
            order_, look_, first_, previous_, centered(place_), next_, last_, size_) {
+    if (add_text().is_empty())
+        add_.set_tooltip(tr("kl.abook.menu.add_item"));
     first_.set_tooltip(tr("kl.abook.page.first"));
     previous_.set_tooltip(tr("kl.abook.page.previous"));
     next_.set_tooltip(tr("kl.abook.page.next"));

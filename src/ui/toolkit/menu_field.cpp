@@ -10,6 +10,7 @@ menu_field_t::menu_field_t(const menu_field_style_t& style, callable_t<std::vect
     auto content = row({.spacing = 5, .border = 5}, centered(image_), grow(label_));
     if (style.has_arrow)
         content->add(centered(image({"chevron_down", 12})));
+    label_.set_size({20, -1}); // the field decides how much of it shows
     set_content(std::move(content));
     set_size(style.size);
     set_tooltip(style.tooltip);
