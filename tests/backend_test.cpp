@@ -36,9 +36,9 @@ struct host_t {
             std::vector{"DISPLAY=" + desktop.display(), "DBUS_SYSTEM_BUS_ADDRESS=" + bus, "PATH=" + path});
     }
     std::string notes() const { return read_file(machine.file("/tmp/host")); }
-    // The user decides.
+    // The user decides. On most computers, not even root may write into another user's pipe there.
     void order(const std::string& address, const std::string& order) const {
-        machine.output("echo " + address + " " + order + " >/tmp/orders");
+        machine.output("echo " + address + " " + order + " >/tmp/orders", anna);
     }
     void set(const std::string& address, permission_id_t permission, bool is_allowed) const {
         order(address,
