@@ -32,7 +32,7 @@ kelvane_headers(test_headers LIBRARIES GTest::gtest
 configure_file(cmake/test_fonts.conf ${PROJECT_BINARY_DIR}/test_fonts.conf COPYONLY)
 add_library(test_main OBJECT cmake/test_main.cpp)
 target_link_libraries(test_main PUBLIC GTest::gtest)
-target_compile_definitions(test_main PRIVATE FONTS="${PROJECT_BINARY_DIR}/test_fonts.conf")
+target_compile_definitions(test_main PRIVATE BUILD="${PROJECT_BINARY_DIR}")
 
 # kelvane_tests(<target> <sources> LIBRARIES <libraries>): a GoogleTest program whose tests CTest runs
 # one by one, each in a process of its own.

@@ -21,6 +21,7 @@ constexpr std::string_view left_out[] = {"DBUS_",
                                          "GTK",
                                          "LANGUAGE=",
                                          "LC_",
+                                         "PATH=",
                                          "PIPEWIRE_",
                                          "PULSE_",
                                          "QT_",
@@ -31,13 +32,16 @@ constexpr std::string_view left_out[] = {"DBUS_",
                                          "XMODIFIERS="};
 
 // The world of all tests, under CTest and in a debugger alike. Of the desktop of whoever runs them they know
-// neither screen, buses, login session, sound server nor fonts; each starts what it needs.
+// neither screen, buses, login session, sound server nor fonts; each starts what it needs. Shells find the
+// programs of this build by their names.
 std::vector<std::string> own_world() {
+    const char* const path = std::getenv("PATH");
     std::vector<std::string> world = {
+        std::string("PATH=" BUILD "/src/app:" BUILD "/tests:" BUILD "/tools:") + (path ? path : ""),
         // Without an address, programs look for the buses where they usually are, or start one.
         "DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere",
         "DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere",
-        "FONTCONFIG_FILE=" FONTS,
+        "FONTCONFIG_FILE=" BUILD "/test_fonts.conf",
         "LC_ALL=C.UTF-8", // they look for English texts
     };
     for (char** variable = environ; *variable; ++variable) {
@@ -54,7 +58,7 @@ std::vector<std::string> own_world() {
 int main(int count, char** arguments) {
     // Begins anew in it: the program under test looks into /proc for the world that others were started in.
     const char* const fonts = std::getenv("FONTCONFIG_FILE");
-    if (!fonts || std::string_view(fonts) != FONTS) {
+    if (!fonts || std::string_view(fonts) != BUILD "/test_fonts.conf") {
         rlimit files{};
         getrlimit(RLIMIT_NOFILE, &files);
         files.rlim_cur = std::min<rlim_t>(files.rlim_max, 20000); // many connections, each with both its ends

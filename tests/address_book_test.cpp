@@ -403,8 +403,8 @@ TEST_F(address_book, tells_who_is_online) {
 // Those of an account are for whoever has its token.
 TEST_F(machines_test_t, leaves_the_computers_books_to_who_sits_there) {
     const test_machine_t machine;
-    const child_process_t relay = machine.start(
-        {.arguments = {"sh", "-c", "exec " RELAY_SERVER " /tmp/relay </dev/null >/tmp/settings"}});
+    const child_process_t relay =
+        machine.start({.arguments = {"sh", "-c", "exec relay_server /tmp/relay </dev/null >/tmp/settings"}});
     ASSERT_TRUE(eventually([&] { return read_file(machine.file("/tmp/settings")).ends_with("\n\n"); }));
     machine.output("mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf");
     const child_process_t login_manager = machine.run([] { run_login_manager(":0", test_machine_t::anna); });
@@ -412,7 +412,7 @@ TEST_F(machines_test_t, leaves_the_computers_books_to_who_sits_there) {
     ASSERT_TRUE(eventually([&] { return (bus = read_file(machine.file("/tmp/bus"))) != ""; }));
     const child_process_t service = machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return machine.output(PROGRAM " --get-status") == "online"; }));
+    ASSERT_TRUE(eventually([&] { return machine.output("kelvane --get-status") == "online"; }));
 
     const auto ask = [&](uint32_t user, const char* token) {
         machine.output("rm -f /tmp/answer");
@@ -496,11 +496,11 @@ TEST_F(machines_test_t, remembers_whom_one_has_called) {
 TEST_F(machines_test_t, keeps_a_comment_on_a_session) {
     person_t viewer, host;
     test_machine_t::join(viewer.machine, "10.0.0.1", host.machine, "10.0.0.2");
-    const child_process_t relay =
-        viewer.machine.start({.arguments = {"sh",
-                                            "-c",
-                                            "(echo sessions times 77 88; sleep 1000) | " RELAY_SERVER
-                                            " /tmp/relay 10.0.0.1 >/tmp/settings"}});
+    const child_process_t relay = viewer.machine.start(
+        {.arguments = {
+             "sh",
+             "-c",
+             "(echo sessions times 77 88; sleep 1000) | relay_server /tmp/relay 10.0.0.1 >/tmp/settings"}});
     const std::string settings = viewer.machine.file("/tmp/settings");
     ASSERT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\nok\n"); }));
     for (const person_t* const person : {&viewer, &host}) {

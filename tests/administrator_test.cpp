@@ -55,7 +55,7 @@ TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
         eventually([&] { return std::filesystem::exists(anna.machine.file("/tmp/has_x_settings")); }));
     const child_process_t service = anna.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return anna.machine.output(PROGRAM " --get-id") == "0"; }));
+    ASSERT_TRUE(eventually([&] { return anna.machine.output("kelvane --get-id") == "0"; }));
 
     const child_process_t window = anna.start({PROGRAM, "--settings:security"});
     const auto unlock = [&] { anna.desktop.click("Unlock Security Settings ..."); };
@@ -100,7 +100,7 @@ TEST_F(administrator, types_a_command_where_nothing_asks_him) {
     person_t anna;
     const child_process_t service = anna.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"}});
-    ASSERT_TRUE(eventually([&] { return anna.machine.output(PROGRAM " --get-id") == "0"; }));
+    ASSERT_TRUE(eventually([&] { return anna.machine.output("kelvane --get-id") == "0"; }));
     const child_process_t window = anna.start({PROGRAM, "--settings:security"});
     anna.desktop.click("Unlock Security Settings ...");
     anna.desktop.wait_for("sudo " + std::string(PROGRAM) + " --admin-settings:security");

@@ -360,7 +360,7 @@ TEST_F(backend, restarts_the_computer_only_for_a_user_who_may) {
                     .user_id = anna});
     const child_process_t service = host.start(
         {.arguments = {HOST_PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return host.output(PROGRAM " --get-id") == "0"; }));
+    ASSERT_TRUE(eventually([&] { return host.output("kelvane --get-id") == "0"; }));
 
     const viewer_t viewer(host, "10.0.0", own_desktop);
     const auto restarts = [&] { return access(host.file("/tmp/restarts").c_str(), F_OK) == 0; };

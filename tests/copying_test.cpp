@@ -349,8 +349,8 @@ TEST_F(copying, has_the_rights_of_the_user_at_the_screen) {
     ASSERT_TRUE(eventually([&] { return !(bus = read_file(host.machine.file("/tmp/bus"))).empty(); }));
     const child_process_t service = host.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-id") == "0"; }));
-    EXPECT_EQ(host.machine.output("echo '" + std::string(password) + "' | " PROGRAM " --set-password"), "");
+    ASSERT_TRUE(eventually([&] { return host.machine.output("kelvane --get-id") == "0"; }));
+    EXPECT_EQ(host.machine.output("echo '" + std::string(password) + "' | kelvane --set-password"), "");
 
     child_process_t session = viewer.machine.run([] {
         become(anna, "anna", display);

@@ -59,7 +59,7 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
     person_t person;
     test_desktop_t& desktop = person.desktop;
     const child_process_t relay = person.machine.start(
-        {.arguments = {"sh", "-c", "exec " RELAY_SERVER " /tmp/relay </dev/null >/tmp/settings"}});
+        {.arguments = {"sh", "-c", "exec relay_server /tmp/relay </dev/null >/tmp/settings"}});
     const child_process_t login_manager = person.machine.run([&] { run_login_manager(desktop.display()); });
     std::string bus;
     ASSERT_TRUE(eventually([&] {
@@ -73,7 +73,7 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
                           test_machine_t::anna);
     const child_process_t service = person.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return person.machine.output(PROGRAM " --get-status") == "online"; }));
+    ASSERT_TRUE(eventually([&] { return person.machine.output("kelvane --get-status") == "online"; }));
 
     const auto windows_with = [&](const std::string& text) {
         return static_cast<size_t>(std::ranges::count_if(
@@ -122,7 +122,7 @@ TEST_F(machines_test_t, shows_the_same_in_all_windows) {
     }));
     desktop.click("Close");
     expect("machine@kl", count);
-    EXPECT_EQ(person.machine.output(PROGRAM " --get-alias"), "machine@kl");
+    EXPECT_EQ(person.machine.output("kelvane --get-alias"), "machine@kl");
     RecordProperty("news_ms", static_cast<int>(slowest));
 
     // The others still have whom they have selected, on the page and above it.

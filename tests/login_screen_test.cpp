@@ -30,8 +30,8 @@ TEST_F(login_screen, tells_who_is_connected) {
     ASSERT_TRUE(eventually([&] { return (bus = read_file(host.machine.file("/tmp/bus"))) != ""; }));
     const child_process_t service = host.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});
-    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-id") == "0"; }));
-    EXPECT_EQ(host.machine.output("echo secret | " PROGRAM " --set-password"), "");
+    ASSERT_TRUE(eventually([&] { return host.machine.output("kelvane --get-id") == "0"; }));
+    EXPECT_EQ(host.machine.output("echo secret | kelvane --set-password"), "");
 
     const auto log_in = [&] {
         viewer.call("10.0.0.2");

@@ -14,11 +14,11 @@ TEST_F(relay_messages, open_a_window_that_leaves_the_keyboard_alone) {
     const test_machine_t relay;
     person_t person;
     test_machine_t::join(relay, "10.0.0.1", person.machine, "10.0.0.2");
-    const child_process_t server =
-        relay.start({.arguments = {"sh",
-                                   "-c",
-                                   "mkfifo /tmp/orders; exec " RELAY_SERVER
-                                   " /tmp/relay 10.0.0.1 <>/tmp/orders >/tmp/settings"}});
+    const child_process_t server = relay.start(
+        {.arguments = {
+             "sh",
+             "-c",
+             "mkfifo /tmp/orders; exec relay_server /tmp/relay 10.0.0.1 <>/tmp/orders >/tmp/settings"}});
     EXPECT_TRUE(eventually([&] { return read_file(relay.file("/tmp/settings")).ends_with("\n\n"); }));
     write_file(person.machine.file("/tmp/settings"), read_file(relay.file("/tmp/settings")));
     person.machine.output("mkdir ~/.kelvane; cp /tmp/settings ~/.kelvane/system.conf", test_machine_t::anna);

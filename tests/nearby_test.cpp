@@ -127,7 +127,7 @@ struct connected_computers_t {
         relay.output("mkfifo /tmp/commands");
         server.emplace(relay.start(
             {.arguments = {
-                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 <>/tmp/commands >/tmp/settings"}}));
+                 "sh", "-c", "exec relay_server /tmp/relay 10.9.9.9 <>/tmp/commands >/tmp/settings"}}));
         EXPECT_TRUE(eventually([&] { return settings().ends_with("\n\n"); }));
         for (size_t i = 0; i < count; ++i) {
             const std::string line = "10.9." + std::to_string(i) + ".";
@@ -274,8 +274,7 @@ struct sleeping_host_t {
     sleeping_host_t() {
         relay.output("ip address add 10.9.9.9 dev lo");
         server.emplace(relay.start(
-            {.arguments = {
-                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}}));
+            {.arguments = {"sh", "-c", "exec relay_server /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}}));
         test_machine_t::join(relay, "10.1.0.1", viewer.machine, "10.1.0.2");
         viewer.machine.output("ip route add default via 10.1.0.1");
         const std::string gateway = office.join(relay);

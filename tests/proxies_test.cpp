@@ -13,7 +13,7 @@ struct house_t {
         gate.output("ip address add 10.0.0.1 dev lo");
         relay.emplace(gate.start(
             {.arguments = {
-                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.0.0.1:443 </dev/null >/tmp/settings"}}));
+                 "sh", "-c", "exec relay_server /tmp/relay 10.0.0.1:443 </dev/null >/tmp/settings"}}));
         EXPECT_TRUE(eventually([&] { return read_file(gate.file("/tmp/settings")).ends_with("\n\n"); }));
         write_file(person.machine.file("/tmp/settings"), read_file(gate.file("/tmp/settings")));
         person.machine.output("cp /tmp/settings ~/.kelvane/system.conf", test_machine_t::anna);
@@ -89,7 +89,7 @@ TEST_F(proxies, lead_also_the_service_of_the_whole_computer) {
     ASSERT_TRUE(eventually([&] { return (bus = read_file(machine.file("/tmp/bus"))) != ""; }));
     machine.output(
         "mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf; rm ~anna/.kelvane/system.conf");
-    const auto is_online = [&] { return machine.output(PROGRAM " --get-status") == "online"; };
+    const auto is_online = [&] { return machine.output("kelvane --get-status") == "online"; };
     const auto start_service = [&] {
         return machine.start(
             {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + bus}});

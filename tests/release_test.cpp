@@ -12,7 +12,7 @@ protected:
             test_machine_t::join(relay, "10.0.0.1", person.machine, "10.0.0.2");
             server.emplace(relay.start(
                 {.arguments = {
-                     "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
+                     "sh", "-c", "exec relay_server /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
             const std::string settings = relay.file("/tmp/settings");
             EXPECT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\n"); }));
             relay.output(
@@ -23,9 +23,9 @@ protected:
             computer().output("mkdir -p /etc/kelvane /run/program");
             write_file(computer().file("/etc/kelvane/system.conf"),
                        read_file(settings) + "kl.vorlix.update_key=" + key + "\n");
-            computer().output("strip -o /run/program/kelvane " RELEASES
-                              "100; chmod 755 /run/program/kelvane");
-            relay.output("strip -o /tmp/good " RELEASES "200");
+            computer().output("strip -o /run/program/kelvane '" RELEASES
+                              "100'; chmod 755 /run/program/kelvane");
+            relay.output("strip -o /tmp/good '" RELEASES "200'");
             old = digest();
         }
         const test_machine_t& computer() const { return person.machine; }

@@ -32,7 +32,7 @@ protected:
     // Opens windows at the same moment, and closes them. The lines that they print.
     std::multiset<std::string> open_windows(int count, uint32_t user, const std::string& options = "") const {
         std::istringstream output(machine().output("for i in $(seq " + std::to_string(count) +
-                                                       "); do " TEST_PROGRAM " " + options +
+                                                       "); do test_program " + options +
                                                        " </dev/null & done; wait",
                                                    user));
         std::multiset<std::string> found;
@@ -58,9 +58,8 @@ TEST_F(service, is_one_for_all_who_start_at_once) {
     const auto said = open_windows(20, test_machine_t::anna);
     EXPECT_EQ(said.size(), 20u);
     EXPECT_EQ(std::set(said.begin(), said.end()).size(), 1u);
-    const child_process_t window =
-        machine().start({.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >/dev/null"},
-                         .user_id = test_machine_t::anna});
+    const child_process_t window = machine().start(
+        {.arguments = {"sh", "-c", "sleep 1000 | test_program >/dev/null"}, .user_id = test_machine_t::anna});
     EXPECT_TRUE(base::eventually([&] { return services() == 1; })); // those that came too late have ended
 }
 
@@ -83,8 +82,8 @@ TEST_F(service, starts_anew_wherever_its_first_start_was_cut_off) {
 
 // Also behind a program that ignores how others end: what it starts does so, too.
 TEST_F(service, is_given_up_at_once_where_it_can_not_start) {
-    EXPECT_EQ(machine().output("timeout 40 env --ignore-signal=CHLD " TEST_PROGRAM
-                               " --user-path /proc/none </dev/null 2>/dev/null; printf $?",
+    EXPECT_EQ(machine().output("timeout 40 env --ignore-signal=CHLD test_program --user-path /proc/none "
+                               "</dev/null 2>/dev/null; printf $?",
                                test_machine_t::anna),
               "1");
 }
@@ -95,7 +94,7 @@ TEST_F(service, belongs_to_its_installation) {
         open_window(test_machine_t::anna),
         open_window(test_machine_t::ben),
         open_window(test_machine_t::anna, "--user-path /home/anna/second"),
-        other.output(TEST_PROGRAM " </dev/null", test_machine_t::anna),
+        other.output("test_program </dev/null", test_machine_t::anna),
     };
     EXPECT_EQ(all.size(), 4u);
     EXPECT_FALSE(all.contains("no service"));
@@ -119,7 +118,7 @@ TEST_F(service, tells_systemd_when_it_answers) {
     char message[16] = {};
     EXPECT_GT(recv(systemd.fd(), message, sizeof(message) - 1, 0), 0);
     EXPECT_STREQ(message, "READY=1");
-    EXPECT_EQ(machine().output("echo secret | " PROGRAM " --set-password"), "");
+    EXPECT_EQ(machine().output("echo secret | kelvane --set-password"), "");
 }
 
 // The one before has lost its power while it was online, and the disk is slow.
@@ -127,7 +126,7 @@ TEST_F(service, tells_its_own_state_from_the_start) {
     const std::vector<std::string> command = {PROGRAM, "--service"};
     {
         const child_process_t killed = machine().start({.arguments = command});
-        ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+        ASSERT_TRUE(base::eventually([&] { return machine().output("kelvane --get-id") == "0"; }));
     }
     machine().output("echo kl.vorlix.relay.state=2 >>/etc/kelvane/system.conf");
     const child_process_t slow =
@@ -135,7 +134,7 @@ TEST_F(service, tells_its_own_state_from_the_start) {
     const child_process_t common = machine().start({.arguments = command});
     std::string state;
     EXPECT_TRUE(base::eventually([&] {
-        state = machine().output(PROGRAM " --get-status");
+        state = machine().output("kelvane --get-status");
         return state != "SERVICE_NOT_RUNNING";
     }));
     EXPECT_EQ(state, "offline");
@@ -143,10 +142,10 @@ TEST_F(service, tells_its_own_state_from_the_start) {
 
 TEST_F(service, passes_on_changed_settings) {
     const child_process_t common = machine().start({.arguments = {PROGRAM, "--service"}});
-    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+    ASSERT_TRUE(base::eventually([&] { return machine().output("kelvane --get-id") == "0"; }));
     const auto watch = [&](uint32_t user, const std::string& file) {
         return machine().start(
-            {.arguments = {"sh", "-c", "sleep 1000 | " TEST_PROGRAM " >" + file}, .user_id = user});
+            {.arguments = {"sh", "-c", "sleep 1000 | test_program >" + file}, .user_id = user});
     };
     const auto has = [&](const char* file, const char* text) {
         return base::read_file(machine().file(file)).find(text) != std::string::npos;
@@ -155,8 +154,8 @@ TEST_F(service, passes_on_changed_settings) {
                           bens = watch(test_machine_t::ben, "/tmp/ben");
     ASSERT_TRUE(base::eventually([&] { return has("/tmp/anna", " 7070\n") && has("/tmp/ben", " 7070\n"); }));
     // While no service could be told: who may change this file tells when he finds one.
-    machine().output("echo kl.ui.comment_session=7 >>/etc/kelvane/system.conf; " PROGRAM
-                     " --set-password </dev/null");
+    machine().output(
+        "echo kl.ui.comment_session=7 >>/etc/kelvane/system.conf; kelvane --set-password </dev/null");
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n7\n"); }));
     machine().output("printf A | " TEST_PROGRAM, test_machine_t::anna);
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n65\n"); }));
@@ -169,51 +168,51 @@ TEST_F(service, answers_to_scripts) {
     const auto answer = [&](const std::string& command) {
         return machine().output(command + " 2>/tmp/errors; printf ' %s' $?; head -c 30 /tmp/errors");
     };
-    const std::string program = PROGRAM " ", refusal = "The password isn't set: ";
+    const std::string refusal = "The password isn't set: ";
     const struct {
         std::string command;
         std::string answer;
     } without_service[] =
         {
-            {program + "--get-id", "SERVICE_NOT_RUNNING 50"},
-            {program + "--get-status", "SERVICE_NOT_RUNNING 50"},
-            {program + "--finish-update", " 1Updating requires administrato"},
-            {program + "--remove-password", " 1--remove-password did nothing:"},
-            {program + "--settings:alias", " 1--settings:alias did nothing: "},
-            {program + "--tray --settings", " 1Conflicting program modes spec"},
-            {"echo secret | " + program + "--set-password",
+            {"kelvane --get-id", "SERVICE_NOT_RUNNING 50"},
+            {"kelvane --get-status", "SERVICE_NOT_RUNNING 50"},
+            {"kelvane --finish-update", " 1Updating requires administrato"},
+            {"kelvane --remove-password", " 1--remove-password did nothing:"},
+            {"kelvane --settings:alias", " 1--settings:alias did nothing: "},
+            {"kelvane --tray --settings", " 1Conflicting program modes spec"},
+            {"echo secret | kelvane --set-password",
              "Setting the password requires administrator privileges and an installed service. 0 / 0 1"},
-            {program + "--set-password a b",
+            {"kelvane --set-password a b",
              "Failed to set password! --set-password allows 1 or 0 parameters, which is the profile to "
              "remove or default. 55"},
         },
       with_service[] = {
-          {program + "--get-id", "0 0"},
-          {program + "--get-alias", " 0"},
-          {program + "--get-status", "offline 0"},
-          {program + "--get-status >/dev/full", " 1"},
-          {program + "--set-password </dev/null", " 45" + refusal + "there "},
-          {"echo '  ' | " + program + "--set-password", " 54" + refusal + "it is "},
-          {"echo secret | " + program + "--set-password Support", " 52" + refusal + "there "},
-          {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | " + program + "--set-password", " 0"},
-          {"echo secret | " + program + "--set-password", " 51" + refusal + "a prof"},
-          {"echo secret | " + program + "--set-password ''", " 51" + refusal + "a prof"},
-          {"echo secret | " + program + "--set-password _unattended_access", " 51" + refusal + "a prof"},
-          {"echo other | " + program + "--set-password _unattended_access", " 0"},
+          {"kelvane --get-id", "0 0"},
+          {"kelvane --get-alias", " 0"},
+          {"kelvane --get-status", "offline 0"},
+          {"kelvane --get-status >/dev/full", " 1"},
+          {"kelvane --set-password </dev/null", " 45" + refusal + "there "},
+          {"echo '  ' | kelvane --set-password", " 54" + refusal + "it is "},
+          {"echo secret | kelvane --set-password Support", " 52" + refusal + "there "},
+          {"(sleep 0.3; printf ' secr'; sleep 0.3; printf et) | kelvane --set-password", " 0"},
+          {"echo secret | kelvane --set-password", " 51" + refusal + "a prof"},
+          {"echo secret | kelvane --set-password ''", " 51" + refusal + "a prof"},
+          {"echo secret | kelvane --set-password _unattended_access", " 51" + refusal + "a prof"},
+          {"echo other | kelvane --set-password _unattended_access", " 0"},
       };
     for (const auto& [command, expected] : without_service)
         EXPECT_EQ(answer(command), expected) << command;
     const child_process_t common = machine().start({.arguments = {PROGRAM, "--service"}});
-    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-id") == "0"; }));
+    ASSERT_TRUE(base::eventually([&] { return machine().output("kelvane --get-id") == "0"; }));
     for (const auto& [command, expected] : with_service)
         EXPECT_EQ(answer(command), expected) << command;
     // It must not take its own log for the password.
-    EXPECT_EQ(machine().output(PROGRAM " --set-password <&- 2>/dev/null; printf $?"), "45");
+    EXPECT_EQ(machine().output("kelvane --set-password <&- 2>/dev/null; printf $?"), "45");
     constexpr uint32_t homeless = 4001; // such as a monitor's
-    EXPECT_EQ(machine().output("HOME=/nonexistent " PROGRAM " --get-status", homeless), "offline");
+    EXPECT_EQ(machine().output("HOME=/nonexistent kelvane --get-status", homeless), "offline");
     // As in a unit of systemd's with ProtectHome=.
     EXPECT_EQ(machine().output("rm -r /root/.kelvane; unshare -m sh -c 'mount -o remount,bind,ro /root && "
-                               "echo third | " PROGRAM " --set-password' 2>/dev/null; printf $?"),
+                               "echo third | kelvane --set-password' 2>/dev/null; printf $?"),
               "0");
 }
 
@@ -222,7 +221,7 @@ TEST_F(service, has_one_backend_for_each_screen) {
     const child_process_t desktop = machine().start({.arguments = {"sleep", "1000"},
                                                      .environment = {"DISPLAY=:5", "XAUTHORITY=/x"},
                                                      .user_id = test_machine_t::anna});
-    machine().output("cp " TEST_PROGRAM " /tmp/program");
+    machine().output("cp '" TEST_PROGRAM "' /tmp/program");
     const child_process_t program =
         machine().start({.arguments = {"/tmp/program", "--service", "--user-path", "/tmp/own"},
                          .environment = {"TRY_BACKENDS=1"}});
@@ -265,9 +264,9 @@ while True:
         [&] { return std::filesystem::exists(machine().file("/run/dbus/system_bus_socket")); }));
     child_process_t busy = machine().start(
         {.arguments = {TEST_PROGRAM, "--service"}, .environment = {"KEEP_BUSY=/tmp/notes", "DISPLAY=:0"}});
-    ASSERT_TRUE(base::eventually([&] { return machine().output(PROGRAM " --get-status") == "offline"; }));
+    ASSERT_TRUE(base::eventually([&] { return machine().output("kelvane --get-status") == "offline"; }));
     const child_process_t typist = machine().start(
-        {.arguments = {"sh", "-c", "yes | " TEST_PROGRAM " >/dev/null"}, .user_id = test_machine_t::anna});
+        {.arguments = {"sh", "-c", "yes | test_program >/dev/null"}, .user_id = test_machine_t::anna});
     EXPECT_EQ(open_windows(10, test_machine_t::ben).size(), 10u);
 
     const auto asked = std::chrono::steady_clock::now();

@@ -481,7 +481,7 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
     const test_machine_t relay;
     relay.output("ip address add 10.9.9.9 dev lo");
     const child_process_t server = relay.start(
-        {.arguments = {"sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}});
+        {.arguments = {"sh", "-c", "exec relay_server /tmp/relay 10.9.9.9 </dev/null >/tmp/settings"}});
     const std::string settings = relay.file("/tmp/settings");
     EXPECT_TRUE(eventually([&] { return read_file(settings).ends_with("\n\n"); }));
     settled_person_t host(read_file(settings)), viewer(read_file(settings));
@@ -540,9 +540,9 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
          "Security",
          {"Restrict access to your device to the following Kelvane addresses:", "Add an address"},
          [&] {
-             host.desktop.type(viewer.machine.output(PROGRAM " --get-id", anna));
+             host.desktop.type(viewer.machine.output("kelvane --get-id", anna));
              host.desktop.press("Return");
-             viewer.call(host.machine.output(PROGRAM " --get-id", anna));
+             viewer.call(host.machine.output("kelvane --get-id", anna));
              return eventually([&] { return viewer.says("Valid password or user confirmation required."); });
          }},
     };

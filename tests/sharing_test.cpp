@@ -215,7 +215,7 @@ TEST_F(sharing, switches_sides_also_where_the_computer_has_got_a_service) {
     person_t viewer, host;
     meet(viewer, host);
     const child_process_t common = host.machine.start({.arguments = {PROGRAM, "--service"}});
-    ASSERT_TRUE(eventually([&] { return host.machine.output(PROGRAM " --get-status") == "offline"; }));
+    ASSERT_TRUE(eventually([&] { return host.machine.output("kelvane --get-status") == "offline"; }));
     viewer.choose("Actions", "Switch sides");
     viewer.desktop.click("OK");
     host.wait_until_in();

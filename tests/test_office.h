@@ -20,14 +20,14 @@ struct office_t : computer_t {
             machine.start({.arguments = {"sleep", "infinity"}, .environment = all, .user_id = anna}));
         EXPECT_TRUE(eventually([&] { return !read_file(machine.file("/tmp/bus")).empty(); }));
         start_root_service();
-        machine.output("echo '" + std::string(password) + "' | " PROGRAM " --set-password");
+        machine.output("echo '" + std::string(password) + "' | kelvane --set-password");
     }
     void start_root_service() {
         root_service.reset();
         root_service.emplace(machine.start(
             {.arguments = {program, "--service"},
              .environment = {"DBUS_SYSTEM_BUS_ADDRESS=" + read_file(machine.file("/tmp/bus"))}}));
-        EXPECT_TRUE(eventually([&] { return machine.output(PROGRAM " --get-id") == "0"; }));
+        EXPECT_TRUE(eventually([&] { return machine.output("kelvane --get-id") == "0"; }));
     }
 
     const char* const program;

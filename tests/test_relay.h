@@ -12,8 +12,7 @@ struct relayed_pair_t {
         test_machine_t::join(relay, "10.2.0.1", host.machine, "10.2.0.2");
         relay.output("ip address add 10.0.0.1 dev lo");
         server.emplace(relay.start(
-            {.arguments = {
-                 "sh", "-c", "exec " RELAY_SERVER " /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
+            {.arguments = {"sh", "-c", "exec relay_server /tmp/relay 10.0.0.1 </dev/null >/tmp/settings"}}));
         viewer.machine.output("ip route add 10.0.0.1 via 10.1.0.1");
         host.machine.output("ip route add 10.0.0.1 via 10.2.0.1");
         const std::string settings = relay.file("/tmp/settings");

@@ -237,7 +237,7 @@ TEST_F(tray, belongs_to_who_is_at_the_screen) {
     person.desktop.click("Kelvane", 3);
     person.desktop.click("Quit");
     EXPECT_TRUE(eventually([&] { return !person.has("--tray"); }));
-    EXPECT_EQ(person.machine.output(PROGRAM " --get-id"), "0");
+    EXPECT_EQ(person.machine.output("kelvane --get-id"), "0");
 
     // Nor does it come back when he has locked his desktop by a login screen.
     for (const char* const is_active : {"false", "true"}) {

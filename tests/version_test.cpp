@@ -8,7 +8,7 @@
 namespace {
 
 TEST(program, prints_its_version_and_nothing_else) {
-    FILE* output = popen(PROGRAM " --version 2>&1", "r");
+    FILE* output = popen("kelvane --version 2>&1", "r");
     ASSERT_NE(output, nullptr);
     char text[256];
     const size_t size = std::fread(text, 1, sizeof text, output);

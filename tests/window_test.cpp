@@ -138,7 +138,7 @@ TEST_F(main_window, invites_others_without_a_mail_program) {
 // Else the window would get the keyboard, and what is typed for the terminal.
 TEST_F(main_window, asks_for_a_password_at_the_terminal_before_it_opens) {
     const std::string said = desktop.path("said");
-    std::string command = PROGRAM " --with-password 127.0.0.1:9";
+    std::string command = "kelvane --with-password 127.0.0.1:9";
     for (const string_t& argument : installation("own").arguments())
         command += " " + std::string(argument.view());
     const child_process_t terminal = desktop.start({"xterm", "-T", "terminal", "-e", command + " 2>" + said},
