@@ -161,6 +161,32 @@ TEST(picture_coding, shows_a_video_that_begins_again) {
     }
 }
 
+// Where it changes a little, every second picture is enough. None waits for longer, and the last one comes.
+TEST(picture_coding, is_never_two_pictures_behind_a_video) {
+    test_line_t line;
+    desk_t desk({400, 300});
+    const rect_t area(64, 64, 320, 256);
+    for (int i = 0; i < 70; ++i) {
+        desk.play_video(area);
+        line.show(copy_of(desk.picture));
+    }
+    uint32_t left_out = 0;
+    surface_t last = copy_of(desk.picture);
+    surface_t last_but_one = last;
+    for (uint32_t light = 80; light < 140; light += 3) {
+        desk.fill(area, 0x010101 * light);
+        const surface_t frame = copy_of(desk.picture);
+        const uint64_t bytes = line.bytes;
+        line.show(frame);
+        left_out += line.bytes == bytes;
+        EXPECT_LT(mean_error(line.seen(), frame), mean_error(last_but_one, frame)) << light;
+        last_but_one = std::exchange(last, frame);
+    }
+    EXPECT_GE(left_out, 8u);
+    EXPECT_TRUE(line.rest());
+    EXPECT_EQ(wrong_pixels(line.seen(), shown_afresh(desk.picture, line.settings)), 0u);
+}
+
 // A video that has filled the screen has taken 250 MB. Who then only looks at the screen needs them no more.
 TEST(picture_coding, frees_what_a_video_has_needed) {
     test_line_t line;

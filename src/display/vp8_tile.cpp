@@ -65,10 +65,12 @@ struct vp8_tile_encoder_t::state_t {
     bool has_coded = false;
     std::array<uint8_t, luma_shape.size()> luma;
     std::array<uint8_t, 2 * chroma_plane.size()> chroma;
+    bool is_waiting = false; // the frame behind it was left out
 
-    // The coarser the quality, the less of a change would be left.
+    // The coarser the quality, the less of a change would be left. A small one may wait for the next frame:
+    // most of a frame's time goes into its form, however little it says.
     bool is_similar_to(const uint8_t* new_luma, const uint8_t* new_chroma) const {
-        const uint32_t most = config.rc_min_quantizer * 4;
+        const uint32_t most = config.rc_min_quantizer * (is_waiting ? 4 : 8);
         return has_coded && is_similar(new_luma, luma.data(), luma_shape, most) &&
                is_similar(new_chroma, chroma.data(), chroma_plane, most) &&
                is_similar(new_chroma + chroma_plane.size(), &chroma[chroma_plane.size()], chroma_plane, most);
@@ -102,7 +104,8 @@ void vp8_tile_encoder_t::set_quality(uint32_t quality) {
 }
 
 void vp8_tile_encoder_t::encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out, bool is_seen) {
-    if (is_seen && state_->is_similar_to(luma, chroma))
+    state_->is_waiting = is_seen && state_->is_similar_to(luma, chroma);
+    if (state_->is_waiting)
         return;
 
     vpx_image_t image;

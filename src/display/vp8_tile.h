@@ -21,7 +21,7 @@ public:
 
     void set_quality(uint32_t quality);
     // Appends the next frame of the stream. Nothing when it has none, or when the viewer still sees the one
-    // before (`is_seen`), and this one is hardly different.
+    // before (`is_seen`), and this one is hardly different, or a little for the first time.
     void encode(const uint8_t* luma, const uint8_t* chroma, byte_fifo_t& out, bool is_seen = false);
 
 private:
