@@ -78,17 +78,20 @@ TEST_F(proxies, are_those_of_a_pac_file) {
     EXPECT_TRUE(eventually([&] { return house.is_online(); }));
 }
 
-// Nobody has told the computer's own service: it hears of them from who sits there, and keeps them.
+// Nobody has told the computer's own service: it hears of them from who sits there, and keeps them. A login
+// is the administrator's.
 TEST_F(proxies, lead_also_the_service_of_the_whole_computer) {
     const house_t house;
-    const child_process_t proxy = house.start_proxy("3128");
+    const child_process_t proxy = house.start_proxy("3128", "BasicAuth me secret\n");
     const test_machine_t& machine = house.person.machine;
     const child_process_t login_manager =
         machine.run([&] { run_login_manager(house.person.desktop.display()); });
     std::string bus;
     ASSERT_TRUE(eventually([&] { return (bus = read_file(machine.file("/tmp/bus"))) != ""; }));
     machine.output(
-        "mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf; rm ~anna/.kelvane/system.conf");
+        "mkdir /etc/kelvane; cp /tmp/settings /etc/kelvane/system.conf; rm ~anna/.kelvane/system.conf; "
+        "printf 'kl.vorlix.proxy.auth=true\nkl.vorlix.proxy.user=me\nkl.vorlix.proxy.pass_plain=secret\n' "
+        ">>/etc/kelvane/system.conf");
     const auto is_online = [&] { return machine.output("kelvane --get-status") == "online"; };
     const auto start_service = [&] {
         return machine.start(
