@@ -242,6 +242,17 @@ TEST_F(sharing, works_through_a_relay) {
     host.desktop.wait_for("No direct connection.\nUsing the server network.");
     host.desktop.click("Disconnect");
     viewer.desktop.wait_for("The session was closed by the remote user.");
+    std::string id = caller;
+    std::erase(id, ' ');
+    const std::string trace = host.trace(); // tells who came, how he got in, and why he left
+    size_t place = 0;
+    for (const char* const line : {"calls through the relay",
+                                   "calls himself",
+                                   "comes in by the user here",
+                                   "ends: tramix_user_close, by the user here"}) {
+        place = trace.find("session with " + id + " - " + line, place);
+        EXPECT_NE(place, trace.npos) << line;
+    }
     viewer.desktop.click("OK");
     viewer.desktop.wait_for("Remote Device");
     viewer.desktop.click("Connect");

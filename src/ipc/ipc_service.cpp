@@ -102,7 +102,11 @@ ref_ptr<packet_t> ipc_service_t::greet(const ref_ptr<ipc_port_t>& link) {
             return first;
         }
     }
-    log_write_l5(log_, "%S of user %u is refused", link->process().to_string(), link->process().user_id);
+    log_write_level(log_,
+                    first ? 5 : 7, // who only looks whether there is a service says nothing
+                    "%S of user %u is refused",
+                    link->process().to_string(),
+                    link->process().user_id);
     link->end();
     return {};
 }

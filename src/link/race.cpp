@@ -150,7 +150,13 @@ void race_t::try_punched(ipv4_t address, uint16_t port, uint16_t own_port) {
         result_t result = socket->connect(address, port, connect_time);
         if (result.is_success())
             result = open_line(socket, *credentials_, waits_, flags, stream, &helper_);
-        log_write_l6(log_, "%S:%u from port %u: %S", address.to_string(), port, own_port, result.to_string());
+        log_write_level(log_,
+                        result.is_success() ? 6 : 7, // it is tried some twenty times
+                        "%S:%u from port %u: %S",
+                        address.to_string(),
+                        port,
+                        own_port,
+                        result.to_string());
         if (result.is_success())
             return check(stream);
         if (result == result_quit || deadline.left() == 0 ||

@@ -1,6 +1,7 @@
 #include "net/relay_status.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vorlix {
 
@@ -9,13 +10,13 @@ bool is_obstacle(result_t result) {
            result == result_proxy_login_required || result == result_proxy_login_failed;
 }
 
-void relay_status_t::note_attempt(const string_t& method, result_t result) {
+bool relay_status_t::note_attempt(const string_t& method, result_t result) {
     const auto known = std::find_if(
         attempts.begin(), attempts.end(), [&](const attempt_t& attempt) { return attempt.method == method; });
-    if (known == attempts.end())
-        attempts.append({method, result});
-    else
-        known->result = result;
+    if (known != attempts.end())
+        return std::exchange(known->result, result) != result;
+    attempts.append({method, result});
+    return true;
 }
 
 } // namespace vorlix

@@ -32,7 +32,7 @@ struct relay_status_t {
     result_t last_result;
     string_t current_method;
 
-    void note_attempt(const string_t& method, result_t result);
+    bool note_attempt(const string_t& method, result_t result); // whether that is news
 
     void fields(record_io_t& io) {
         io.u32(state, waits).list(attempts).result(last_result).string(current_method);

@@ -32,9 +32,10 @@ TEST(relay_status, arrives_as_it_was_sent) {
 
 TEST(relay_status, keeps_the_last_result_of_each_method) {
     relay_status_t status;
-    status.note_attempt("a", result_timeout);
-    status.note_attempt("b", result_closed);
-    status.note_attempt("a", result_success);
+    EXPECT_TRUE(status.note_attempt("a", result_timeout));
+    EXPECT_TRUE(status.note_attempt("b", result_closed));
+    EXPECT_FALSE(status.note_attempt("b", result_closed));
+    EXPECT_TRUE(status.note_attempt("a", result_success));
     EXPECT_EQ(status.attempts,
               (list_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
 }

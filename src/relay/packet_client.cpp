@@ -124,7 +124,7 @@ uint32_t packet_client_t::post_request(ref_ptr<packet_t> request, const blob_t& 
     if (state_ == state_t::connected)
         send_requests();
     else
-        log_write_l6(log_, "request %u waits for a connection", id);
+        log_write_l7(log_, "request %u waits for a connection", id);
     return id;
 }
 

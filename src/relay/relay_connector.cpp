@@ -77,7 +77,7 @@ bool relay_connector_t::pause() {
     else
         pause_ms_ = pace_.pause.next(pause_ms_);
     attempt_ms_ = pace_.attempt.next(attempt_ms_);
-    log_write_l6(log_, "the next try is in %u ms", left);
+    log_write_l7(log_, "the next try is in %u ms", left);
     status_.state = relay_state_t::waiting;
     is_pause_over_ = false;
     changed();
@@ -141,15 +141,18 @@ result_t relay_connector_t::try_all(const std::vector<endpoint_t>& relays, packe
             const result_t result = attempt(method, relay, line);
             if (result == result_quit)
                 return result;
-            status_.note_attempt(method.name(), result);
+            const bool is_news = status_.note_attempt(method.name(), result);
             if (result.is_success()) {
                 relay_ = relay;
                 status_.state = relay_state_t::connected;
                 changed();
                 return result;
             }
+            // A relay may be away for days, in which the log would lose all else.
             log_write_level(log_,
-                            is_inapplicable(result) ? 6 : 4,
+                            !is_news                  ? 7
+                            : is_inapplicable(result) ? 6
+                                                      : 4,
                             "no way to %S by %S: %S",
                             relay.to_string(),
                             method.name(),

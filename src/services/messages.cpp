@@ -267,7 +267,7 @@ void msg_channel_store::keep(const ipc::message_answer_t& answer, const string_t
         } else if (answer.result == vorlix_not_modified) {
             kept = prolonged(channel, language, end);
         } else if (answer.result != vorlix_not_found) {
-            return log_write_l6(log_, "none for channel %u: %S", channel, answer.result.to_string());
+            return log_write_l7(log_, "none for channel %u: %S", channel, answer.result.to_string());
         }
     } catch (const exception_t& error) {
         return log_write_l5(log_, "the relay sends what can't be kept: %S", error.message());

@@ -64,10 +64,9 @@ std::vector<service_route_t> host_end_t::routes() {
 void host_end_t::on_connected() {
     const vorlix::remote_t& remote = session_.remote();
     log_write_l6(log_,
-                 "%u at %S calls %s",
-                 remote.id,
-                 remote.address.to_string(),
-                 remote.way == vorlix::remote_t::way_t::direct ? "directly" : "through the relay");
+                 "calls %s, from %S",
+                 remote.way == vorlix::remote_t::way_t::direct ? "directly" : "through the relay",
+                 remote.address.to_string());
     session_.set_state(connecting, first_record_ms);
 }
 
@@ -113,10 +112,11 @@ void host_end_t::welcome(const peer::request_t& request) {
     visitor_.address = remote.address;
     visitor_.channel_mask = session_.channel_mask = request.channel_mask;
     log_write_l6(log_,
-                 "%S asks for %S, and can do %S",
+                 "calls himself \"%S\" at \"%S\", and asks for %S",
+                 visitor_.viewer.name,
                  visitor_.viewer.address,
-                 peer::channel_mask_to_string(session_.channel_mask),
-                 peer::capabilities_to_string(request.program.capabilities));
+                 peer::channel_mask_to_string(session_.channel_mask));
+    log_write_l7(log_, "can do %S", peer::capabilities_to_string(request.program.capabilities));
     visitor_.is_scam = remote.is_scam;
     visitor_.service_rights = session_.add_features();
 
@@ -278,8 +278,11 @@ void host_end_t::admit(admission_t admission) {
     session_.count_as(&callers_.hosted);
     callers_.succeeded(caller_, begin_, admission.by_password && !has_failed_);
     trace(admission.way);
-    log_write_l6(
-        log_, "he comes in by %s, profile \"%S\"", text_of_way(admission.way), admission.profile.name);
+    const string_t& profile = admission.profile.name;
+    log_write_l6(log_,
+                 "comes in by %s%S",
+                 text_of_way(admission.way),
+                 profile.is_empty() ? profile : string_format(", profile \"%S\"", profile));
     if (admission.by_password)
         session_.rights().set_admitted(*admission.by_password);
     admitted_ = std::move(admission);
@@ -309,7 +312,7 @@ void host_end_t::on_permissions(const local::permissions_t& permissions) {
         if (permissions.states[permission].is_active())
             rights.append_separated(permission_trace_name(permission), ", ");
     }
-    log_write_l6(log_, "he has the rights: %S", rights);
+    log_write_l6(log_, "has the rights: %S", rights);
     if (!visitor_.is_asked)
         return;
     callers_.accepted(caller_, screen_->user_id);

@@ -76,7 +76,7 @@ private:
     void kill_backend();
     void become_viewer();
 
-    const log_source_t log_{"host's session"};
+    const log_source_t& log_{session_.log()};
     service_process_t& process_{session_.process()};
     callers_t& callers_{session_.callers()};
     const callers_t::key_t caller_;

@@ -163,6 +163,8 @@ void service_session_t::handle(const fiber::msg_t& message) {
     } else if (const auto* const lost = msg_cast<framed_stream_t::close_msg_t>(message, *connection_)) {
         return end(lost->result, source_t::peer);
     } else if (msg_cast<vorlix::connect_msg_t>(message, *connection_)) {
+        const string_t other = remote().id ? string_format("%u", remote().id) : remote().address.to_string();
+        log_ = string_format("session with %S", other);
         return end_->on_connected();
     } else if (msg_cast<connection_t::reroute_msg_t>(message, *connection_)) {
         return send_route();
@@ -181,7 +183,13 @@ void service_session_t::end(result_t result, std::optional<source_t> told_by) {
     if (state_ >= closing)
         return;
     set_state(closing);
-    log_write_l6(log_, "ends: %S", result.to_string());
+    const bool is_said = result.category == result_category_t::tramix; // else the line has gone
+    log_write_l6(log_,
+                 "ends: %S%s",
+                 result.to_string(),
+                 is_said && told_by == source_t::local  ? ", by the user here"
+                 : is_said && told_by == source_t::peer ? ", by the other computer"
+                                                        : "");
     if (peer_ && told_by != source_t::peer) {
         peer::end_t record;
         record.result = result;

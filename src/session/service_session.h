@@ -63,6 +63,9 @@ public:
     uint32_t channel_mask = 0;
     callers_t& callers() { return callers_; }
     vorlix::connection_t& connection() { return *connection_; }
+    const log_source_t& log() const {
+        return log_;
+    } // names the other computer: there may be several sessions
     const ref_ptr<ipc_port_t>& local() const { return local_; }
 
     session_state_t state() const { return state_; }

@@ -36,7 +36,7 @@ private:
     void begin_switch();
     void become_host(const peer::request_t& request);
 
-    const log_source_t log_{"viewer's session"};
+    const log_source_t& log_{session_.log()};
     const bool was_host_;            // before the sides were switched
     bool is_switching_ = false;      // it waits for the host to become the viewer
     local::host_t known_;            // for the window, as the next one

@@ -238,8 +238,11 @@ void port_forwarding_t::start() {
     ++starts_;
     last_connection_ = 0;
     draw_half();
-    log_write_l6(log_, "%u ports here: %S", config_.forward.count(), to_text(config_.forward));
-    log_write_l6(log_, "%u ports there: %S", config_.backward.count(), to_text(config_.backward));
+    for (const auto& [place, ports] :
+         {std::pair("here", &config_.forward), std::pair("there", &config_.backward)}) {
+        if (!ports->is_empty())
+            log_write_l6(log_, "%u ports %s: %S", ports->count(), place, to_text(*ports));
+    }
     for (const tunnel_config_t::entry_t& entry : config_.forward)
         listen(listeners_.emplace_back(listener_t{entry.port, entry.target, {}}));
     // Where the viewer changes his rules, another window of his may hold a port for the old ones: it hears of

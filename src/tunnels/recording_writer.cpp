@@ -90,7 +90,7 @@ bool recording_writer_t::open(const string_t& folder, const string_t& name, reco
         file_.close();
         return false;
     }
-    log_write_l7(log_, "%S", file);
+    log_write_l6(log_, "begins: %S", file);
     header_.digest = xxh32(first.unread().subspan(sizeof(recording_magic) + 4), digest_seed);
     header_.bytes = first.size();
     return true;
@@ -146,7 +146,7 @@ void recording_writer_t::finish(uint64_t flags) {
     [[maybe_unused]] const int cut = ftruncate(file_.fd(), static_cast<off_t>(header_.bytes));
     if (pwrite(file_.fd(), last.unread().data(), last.size(), 0) != static_cast<ssize_t>(last.size()))
         log_write_l4(log_, "the header isn't complete: %s", std::strerror(errno));
-    log_write_l6(log_, "%llu ms", header_.duration_ms);
+    log_write_l6(log_, "ends after %llu ms: %S", header_.duration_ms, path_of(file_));
     if (fdatasync(file_.fd()) != 0 && is_loss(errno))
         log_write_l4(log_, "the disk has lost a part: %s", std::strerror(errno));
     file_.close();

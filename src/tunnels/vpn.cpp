@@ -336,7 +336,8 @@ void vpn_t::tell(vpn_control_t::kind_t kind, ipv4_t first, ipv4_t second) {
 }
 
 void vpn_t::tell_state(vpn_news_t::state_t state, uint8_t error, bool is_error_here) {
-    log_write_l6(log_, "state %u, error %u", state, error);
+    static constexpr const char* states[] = {"off", "connecting", "connected", "failed"};
+    log_write_l6(log_, "%s%S", states[state], error ? string_format(", with error %u", error) : string_t());
     vpn_news_t news;
     news.state = state;
     news.error = error;

@@ -80,11 +80,14 @@ void file_job_t::finish(io_result_t result) {
     clean_up(false);
     transfer_.error = result;
     set_state(result == io_ok && transfer_.failed_items == 0 ? state_t::done : state_t::failed);
+    static constexpr const char* kinds[] = {"done", "fetched", "sent", "deleted", "pasted"};
     log_write_l6(log_,
-                 "%u: %u items done, %u failed, %s",
-                 transfer_.id,
+                 "%u items %s, %u failed, from \"%S\" to \"%S\": %s",
                  transfer_.done_items,
+                 kinds[static_cast<uint32_t>(transfer_.kind)],
                  transfer_.failed_items,
+                 transfer_.first ? transfer_.first->path : string_t(),
+                 transfer_.destination,
                  io_result_name(result));
 }
 

@@ -179,7 +179,9 @@ void file_source_t::walk(const folder_t& folder, const array_t<string_t>& names,
         walks_.front()->cancel();
         walks_.erase(walks_.begin());
     }
-    log_write_l6(log_, "is asked for %u names in \"%S\"", names.count(), folder.path);
+    const bool is_known =
+        std::exchange(told_, folder.path) == folder.path; // each file of it may be asked for
+    log_write_level(log_, is_known ? 7 : 6, "is asked for %u names in \"%S\"", names.count(), folder.path);
     const auto walk = std::make_shared<walked_t>(line_, request, next_range_ * most_files);
     if (!walk->choose(names) || !disk_thread_t::run([walk, folder] { walk->walk(folder); }))
         return void(line_->send(file_request_t(op_t::walked, request, io_file_busy)));

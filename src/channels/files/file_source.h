@@ -25,6 +25,7 @@ private:
     class walked_t;
 
     const log_source_t log_{"file source"};
+    string_t told_; // the last folder, in the log
     file_line_ptr_t line_;
     std::vector<std::shared_ptr<walked_t>> walks_; // the least recently used first
     uint32_t next_range_ = 1;                      // of numbers for files
