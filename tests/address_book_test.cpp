@@ -161,8 +161,15 @@ TEST_F(address_book, shows_what_the_relay_holds) {
     const std::string offline =
         "Kelvane is not connected to the server.\nPlease check your internet connection.";
     EXPECT_TRUE(office.comes_true([&] { return books.trouble() == offline.c_str(); }));
-    EXPECT_EQ(office.wait_for([&](auto done) { books.add(work, {item(1, "Late")}, done); }),
-              offline + "\nLate");
+    const auto add = [&] {
+        return office.wait_for([&](auto done) { books.add(work, {item(1, "Late")}, done); });
+    };
+    EXPECT_EQ(add(), offline + "\nLate");
+
+    const scratch_dir_t other;
+    const relay_process_t impostor(other / "relay", {relay.address()});
+    EXPECT_TRUE(
+        eventually([&] { return add().starts_with("The certificate of the server is not trusted"); }));
 }
 
 TEST_F(address_book, pages_through_ten_thousand) {

@@ -5,8 +5,8 @@
 
 namespace base {
 
-// What has failed for a reason that no text of its own explains: a sentence for the user, and behind it the
-// result, for whoever helps him.
+// Why the relay hasn't done what it was asked: what keeps this computer from it, or a sentence for the user
+// and the result behind it, for whoever helps him.
 string_t failure_text(const translations_t& texts, result_t result);
 
 } // namespace base

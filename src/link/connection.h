@@ -53,9 +53,8 @@ public:
     //
     //   result_relay_offline             there is no relay network, for an ID or an alias, or no line to it
     //                                    within 15 seconds
-    //   result_wrong_clock and others    there is none for a reason that somebody here can mend:
-    //   is_obstacle() result_client_offline            the other computer isn't there, or
-    //   result_client_offline_wakeable
+    //   what is_obstacle()               there is none, for a reason that somebody here can mend
+    //   result_client_offline            the other computer isn't there, or result_client_offline_wakeable
     //
     // The token is that of the signed-in account.
     void connect(const endpoint_t& who, bool only_through_relay = false, const blob_t& token = {});

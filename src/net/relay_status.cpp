@@ -19,4 +19,8 @@ bool relay_status_t::note_attempt(const string_t& method, result_t result) {
     return true;
 }
 
+result_t relay_status_t::reason() const {
+    return state == relay_state_t::failed || is_obstacle(last_result) ? last_result : result_relay_offline;
+}
+
 } // namespace vorlix

@@ -33,6 +33,9 @@ struct relay_status_t {
     string_t current_method;
 
     bool note_attempt(const string_t& method, result_t result); // whether that is news
+    // Why there is no line: what is_obstacle(), what a relay has against this computer, or
+    // result_relay_offline.
+    result_t reason() const;
 
     void fields(record_io_t& io) {
         io.u32(state, waits).list(attempts).result(last_result).string(current_method);

@@ -200,7 +200,7 @@ result_t vorlix_client::wait_for_line(deadline_t deadline) {
         return result;
     if (state() == state_t::closed)
         return close_result();
-    return is_obstacle(status().last_result) ? status().last_result : result;
+    return status().reason();
 }
 
 // A fiber of its own searches, so that it can be ended in the midst of whatever it waits for. Its pauses are

@@ -134,7 +134,7 @@ void address_service_t::wake_all() {
 std::optional<result_t> address_service_t::wake(const endpoint_t& address, connect_target_t& who) {
     const result_t result = relay_->resolve(address, who);
     if (result == result_timeout)
-        return result_relay_offline;
+        return relay_->status().reason();
     if (result == result_quit || is_broken_line(result) ||
         (!result.is_success() && relay_->state() == vorlix_client::state_t::disconnected))
         return {}; // there may soon be another line

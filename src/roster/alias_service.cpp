@@ -49,7 +49,7 @@ void alias_service_t::run() {
 
 result_t alias_service_t::choose(const string_t& alias) {
     if (relay_->state() != vorlix_client::state_t::connected)
-        return result_relay_offline;
+        return relay_->status().reason();
     if (!relay_->alias().is_empty())
         return vorlix_conflict;
     const auto request = make_ref<vorlix::alias_request_t>();

@@ -4,6 +4,7 @@
 
 #include "base/text/format.h"
 #include "config/failure_text.h"
+#include "net/relay_status.h"
 
 namespace app {
 
@@ -66,8 +67,6 @@ string_t trouble_text(const translations_t& texts, roster_request_kind_t kind, r
     if (result == vorlix_conflict && !is_about_names)
         return string_format(runtime_format(texts.translate_key("kl.abook.dlg.error.item")),
                              texts.translate_key("kl.abook.dlg.error.item.existing"));
-    if (result == result_relay_offline || book_line_t::is_lost(result))
-        return texts.translate_key("kl.dlg.closed.not_connected.message");
     if (result == result_invalid_address)
         return "Failed to add address to address book (address invalid)";
     return failure_text(texts, result);
@@ -240,7 +239,7 @@ void book_change_t::look_into(const part_ptr_t& part, result_t reason,
 bool book_change_t::ask_again(const part_ptr_t& part, result_t reason, result_t answer) {
     if (answer == result_timeout)
         look_up(part, reason);
-    else if (answer == result_closed || answer == result_relay_offline)
+    else if (answer == result_closed || answer == result_relay_offline || vorlix::is_obstacle(answer))
         line_.when_there([self = shared_from_this(), part, reason] { self->look_up(part, reason); });
     else
         return false; // it tells, or refuses, as where the book has gone

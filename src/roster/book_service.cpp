@@ -88,7 +88,7 @@ void book_service_t::send_new() {
         } else if (std::ranges::count(sent_, question.window, &question_t::window) >= max_questions) {
             answer(question, result_limit_exceeded);
         } else if (relay_->state() != vorlix_client::state_t::connected) {
-            answer(question, result_relay_offline);
+            answer(question, relay_->status().reason());
         } else {
             question.end = patience_ms;
             question.id = relay_->post_request(question.request, question.token);

@@ -178,7 +178,7 @@ result_t wake_service_t::change_group(const change_t& change) {
     if (!is_on_.get())
         return result_disabled;
     if (relay_->state() != vorlix_client::state_t::connected)
-        return result_relay_offline;
+        return relay_->status().reason();
     array_t<uint32_t> group;
     if (!wake_group_parse(group_.get(), group))
         return result_invalid_state;
@@ -196,7 +196,7 @@ result_t wake_service_t::change_group(const change_t& change) {
     else
         log_write_l4(log_, "the relay doesn't take the wake group: %S", result.to_string());
     const bool is_answer = relay_->state() == vorlix_client::state_t::connected;
-    return result.is_success() || is_answer ? result : result_t(result_relay_offline);
+    return result.is_success() || is_answer ? result : relay_->status().reason();
 }
 
 } // namespace app

@@ -103,6 +103,7 @@ void alias_page_t::refresh() {
     const ref_ptr<ipc::network_state_t> network = application_.network();
     const bool was_online =
         std::exchange(is_online_, network && network->relay.state == vorlix::relay_state_t::connected);
+    offline_ = network ? network->relay.reason() : result_t(result_relay_offline);
     if (is_online_ && !was_online)
         on_typed();
     else
@@ -170,7 +171,7 @@ void alias_page_t::show() {
     else if (is_own)
         say(with_alias("kl.alias.already_registered", own), error_red);
     else if (!is_online_)
-        say(tr("kl.alias.offline"), error_red);
+        say(failure_text(offline_, own_trouble_t::none), error_red);
     else
         say(is_waiting_ ? string_t() : trouble_, error_red);
 }

@@ -30,6 +30,7 @@ private:
     application_t& application_;
     addresses_t& addresses_;
     bool is_online_ = false;
+    result_t offline_;        // why, if it is
     bool is_free_ = false;    // what has been typed
     string_t trouble_;        // with that; "" for none, or none known
     string_t wanted_;         // the last one that was chosen, whole

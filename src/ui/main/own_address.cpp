@@ -4,9 +4,9 @@
 
 #include "base/net/host.h"
 #include "base/text/display_text.h"
+#include "config/failure_text.h"
 #include "config/program_texts.h"
 #include "desktop/process_table.h"
-#include "ui/main/end_reasons.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -37,8 +37,7 @@ string_t relay_help(const vorlix::relay_status_t& relay) {
         return app_status_text(translations(), relay.last_result);
     if (relay.state == relay_state_t::connecting && relay.waits == 0)
         return tr("kl.dlg.connect.msg");
-    const result_t reason = vorlix::is_obstacle(relay.last_result) ? relay.last_result : result_relay_offline;
-    return tr(string_format("kl.dlg.closed.%s.message", find_end_reason(reason, own_trouble_t::none).name));
+    return failure_text(translations(), relay.reason());
 }
 
 } // namespace

@@ -22,11 +22,7 @@ uint32_t id_of(const string_t& text) {
 }
 
 string_t trouble_of(result_t result) {
-    if (result.is_success())
-        return {};
-    if (result == result_relay_offline || result == result_timeout || result == result_closed)
-        return tr("kl.dlg.closed.not_connected.message");
-    return failure_text(translations(), result);
+    return result.is_success() ? string_t() : failure_text(translations(), result);
 }
 
 } // namespace

@@ -93,6 +93,11 @@ TEST_F(wol_page, edits_the_computers_that_may_wake_this_one) {
         desktop.click("Remove the selected address");
         desktop.wait_for("Kelvane is not connected to the server.\nPlease check your internet connection.");
         desktop.wait_for("77");
+        answer_with(result_proxy_login_failed);
+        desktop.click("77");
+        desktop.click("Remove the selected address");
+        desktop.wait_for("The proxy server of this network wants a valid login.\nPlease enter username and "
+                         "password in the settings, under \"Connection\".");
         answer_with(vorlix_client_limit);
         desktop.click("77");
         desktop.click("Remove the selected address");
