@@ -47,6 +47,21 @@ inline std::vector<std::string> spoken(GtkWidget* widget) {
     return all;
 }
 
+// The first with this name. It is the caller's, who gives it back.
+inline AtkObject* find_spoken(AtkObject* in, const std::string& name) {
+    for (int i = 0; i < atk_object_get_n_accessible_children(in); ++i) {
+        AtkObject* const child = atk_object_ref_accessible_child(in, i);
+        const char* const its_name = atk_object_get_name(child);
+        if (its_name && its_name == name)
+            return child;
+        AtkObject* const found = find_spoken(child, name);
+        g_object_unref(child);
+        if (found)
+            return found;
+    }
+    return nullptr;
+}
+
 // What announce() tells screen readers meanwhile, a line each. For the windows' thread.
 struct announcements_t {
     announcements_t() {

@@ -3,6 +3,7 @@
 #include "base/system/clocks.h"
 #include "ui/roster/test_roster_window.h"
 #include "ui/test_cut_texts.h"
+#include "ui/test_spoken.h"
 
 namespace app {
 namespace {
@@ -157,6 +158,47 @@ TEST_F(address_book_page, keeps_a_form_that_is_half_filled) {
         desktop.wait_for(row(1));
         desktop.wait_for("urgent 1");
         EXPECT_TRUE(ask([&] { return relay.account.books.first().items.first().tags.contains("urgent"); }));
+    });
+}
+
+TEST_F(address_book_page, takes_letters_as_soon_as_a_form_is_open) {
+    fill(3);
+    open_page();
+    g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
+    const auto press_by_reader = [&] {
+        AtkObject* const button = find_spoken(gtk_widget_get_accessible(content.gtk()), "Add Entry...");
+        ASSERT_TRUE(button);
+        EXPECT_TRUE(atk_action_do_action(ATK_ACTION(button), 0));
+        g_object_unref(button);
+    };
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.wait_for(row(1));
+        const auto write = [&](const char* title) {
+            desktop.wait_for(title);
+            desktop.type("xyz");
+            desktop.wait_for("xyz");
+            desktop.press("Escape");
+            EXPECT_TRUE(eventually([&] { return !desktop.shows("xyz"); }));
+        };
+        desktop.click("Add Entry...");
+        write("New Address:");
+        desktop.press("space"); // the button has the keyboard back
+        write("New Address:");
+        desktop.click("Search"); // which the reader leaves where it is
+        test_windows().thread.send(press_by_reader);
+        write("New Address:");
+        desktop.click("Work");
+        desktop.click("Create new Address Book...");
+        write("New Name:");
+        desktop.click("Work");
+        desktop.click("Manage Address Books...");
+        write("Apply");
+        desktop.click(row(1), 3);
+        desktop.click("Manage Tags");
+        write("Tags for Anna 001");
+        desktop.click("attic", 3);
+        desktop.click("Rename");
+        write("New Name:");
     });
 }
 

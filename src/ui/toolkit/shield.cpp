@@ -1,5 +1,6 @@
 #include "ui/toolkit/shield.h"
 
+#include "ui/toolkit/asked_for.h"
 #include "ui/toolkit/gtk_signals.h"
 #include "ui/toolkit/keys.h"
 #include "ui/toolkit/window.h"
@@ -54,6 +55,8 @@ void shield_t::lower() {
 }
 
 bool is_asked_for() {
+    if (asked_for_t::is_there)
+        return true;
     const int type = current_event_type();
     return type == GDK_BUTTON_PRESS || type == GDK_BUTTON_RELEASE || type == GDK_2BUTTON_PRESS ||
            type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE;

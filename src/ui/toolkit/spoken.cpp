@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/errors/call_logged.h"
+#include "ui/toolkit/asked_for.h"
 #include "ui/toolkit/control.h"
 #include "ui/toolkit/valid_text.h"
 
@@ -82,7 +83,10 @@ gboolean act(AtkAction* action, gint /*index*/) {
     const GSourceFunc click = [](gpointer box) -> gboolean {
         static const log_source_t log("widget");
         if (control_t* const clicked = control_of(GTK_WIDGET(box)); clicked && clicked->is_enabled())
-            call_logged(log, [&] { clicked->click(); });
+            call_logged(log, [&] {
+                const asked_for_t by_reader;
+                clicked->click();
+            });
         return G_SOURCE_REMOVE;
     };
     g_idle_add_full(G_PRIORITY_DEFAULT, click, g_object_ref(control->gtk()), g_object_unref);
