@@ -30,6 +30,7 @@ public:
         panel_.refresh();
     }
     bool stays() const override { return true; } // somebody may have been writing
+    const char* unfinished() const override { return panel_.is_written_in() ? "kl.dlg.unsaved.%s" : nullptr; }
 
 private:
     void toggle() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/text/views.h"
 #include "ui/chat/conversation.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/text_area.h"
@@ -14,6 +15,7 @@ public:
 
     void set_chat(chat_t* chat); // null: it goes, and what was said stays
     void refresh();
+    bool is_written_in() const { return !view_trim(text_.text()).empty(); }
     void grab_focus() override { text_.grab_focus(); }
 
 private:

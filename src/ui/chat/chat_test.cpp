@@ -82,6 +82,23 @@ TEST_F(chat_button, opens_and_closes_the_chat) {
 }
 
 // Who sends messages chooses their moments. None of them moves what is clicked, or comes under the pointer.
+TEST_F(chat_button, asks_before_a_message_that_is_not_sent_goes) {
+    use_windows([&](test_desktop_t& desktop) {
+        call().let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        desktop.click("Chat");
+        desktop.type("And now?");
+        desktop.wait_for("And now?");
+        desktop.click("Chat");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("And now?"); }));
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        desktop.click(point_t{tab.left - 34, tab.center().y});
+        desktop.wait_for("Unsaved Changes");
+        desktop.click("OK");
+        desktop.wait_for("Remote Device");
+    });
+}
+
 TEST_F(chat_button, leaves_the_picture_of_a_full_screen_where_it_is) {
     std::mutex mutex;
     std::vector<point_t> clicks;

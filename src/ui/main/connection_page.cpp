@@ -318,17 +318,22 @@ void connection_page_t::show_two_factor_dialog() {
 }
 
 bool connection_page_t::may_leave() {
+    const auto leave = [this] {
+        if (end_session())
+            close();
+    };
+    return may_close(leave) && end_session();
+}
+
+bool connection_page_t::may_close(const callable_t<void()>& then) {
     const char* const key = session_.is_live() ? unfinished() : nullptr;
     if (!key)
-        return end_session();
+        return dialogs_.may_close(then);
     const auto text = [key](const char* part) { return tr(string_format(runtime_format(key), part)); };
     dialogs_.show_dialog(
         confirm_dialog({.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = text("title")},
                        text("msg"),
-                       [this] {
-                           if (end_session())
-                               close();
-                       }));
+                       then));
     return false;
 }
 

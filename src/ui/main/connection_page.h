@@ -24,6 +24,8 @@ public:
 
     // The user wants to. False: there is something to ask or to say first, and then it leaves.
     bool may_leave();
+    // The same for the whole window, which then ends it.
+    bool may_close(const callable_t<void()>& then);
     void grab_focus() override { dialogs_.grab_focus(); }
     bool is_covered() const override { return dialogs_.has_dialog(); }
 

@@ -27,7 +27,7 @@ public:
     ~first_page_t() override;
 
     connect_group_t& connect_group() { return connect_group_; }
-    dialog_host_t& dialogs() { return dialogs_; }
+    dialog_area_t& dialogs() { return dialogs_; }
     bool has_dialog() const { return dialogs_.has_dialog() || actions_.is_writing(); }
     void refresh();       // looks up again how this computer is reached
     void show_contacts(); // they have changed

@@ -25,21 +25,20 @@ std::vector<menu_item_t> general_items(page_frame_t& window) {
                                }};
     };
     using enum main_page_kind_t;
-    return {{},
-            page("kl.menu.settings", "gear", settings, {"kl.ui.cfg_enabled"}, settings_number::interface),
-            page("kl.menu.address_book",
-                 "book",
-                 address_book,
-                 {"kl.features.address_book", "kl.features.connect"}),
-            page("kl.menu.session_player", "recordings", recordings, {"kl.ui.cfg_enable_recording"}),
-            {.text = tr("kl.menu.help"),
-             .drawing = {"help"},
-             .chosen = [] { open_link(translations().translate_key_hashed("kl.menu.help.href")); }},
-            page("kl.menu.about", "information", settings, {}, settings_number::about),
-            {},
-            {.text = tr("kl.menu.quit"), .drawing = {"power"}, .chosen = [&window] {
-                 window.application().end();
-             }}};
+    return {
+        {},
+        page("kl.menu.settings", "gear", settings, {"kl.ui.cfg_enabled"}, settings_number::interface),
+        page("kl.menu.address_book",
+             "book",
+             address_book,
+             {"kl.features.address_book", "kl.features.connect"}),
+        page("kl.menu.session_player", "recordings", recordings, {"kl.ui.cfg_enable_recording"}),
+        {.text = tr("kl.menu.help"),
+         .drawing = {"help"},
+         .chosen = [] { open_link(translations().translate_key_hashed("kl.menu.help.href")); }},
+        page("kl.menu.about", "information", settings, {}, settings_number::about),
+        {},
+        {.text = tr("kl.menu.quit"), .drawing = {"power"}, .chosen = [&window] { window.close_window(); }}};
 }
 
 } // namespace app

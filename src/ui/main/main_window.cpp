@@ -83,7 +83,7 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
     tabs_.on_logo([this] { application_.open_window({}); }, tr("kl.menu.new_session"));
     tabs_.add(first_shield_, {.title = tr("kl.menu.new_session"), .can_be_closed = false});
     tabs_.on_select({this, &main_window_t::on_select});
-    window_.on_close([this] { application_.end(); });
+    window_.on_close({this, &main_window_t::close_window});
     window_.on_full_screen_end([this] {
         if (is_full_screen_)
             set_full_screen(false);
@@ -295,9 +295,8 @@ void main_window_t::show_page(main_page_kind_t kind, uint32_t section) {
         shown = pages_.emplace(kind, make_page(kind, *this)).first;
         page_t& made = *shown->second;
         made.heading_changed = {this, &main_window_t::show_heading};
-        tabs_.add(made, {.title = made.title, .drawing = made.drawing, .close_asked = [this, kind, &made] {
-                             if (made.may_close())
-                                 close_page(kind);
+        tabs_.add(made, {.title = made.title, .drawing = made.drawing, .close_asked = [this, kind] {
+                             ask_close(kind);
                          }});
     }
     page_t& page = *shown->second;
@@ -325,8 +324,31 @@ void main_window_t::close_shown() {
         pages_, [&](const auto& entry) { return entry.second.get() == tabs_.selected(); });
     if (shown == pages_.end())
         close_session();
-    else if (shown->second->may_close())
-        close_page(shown->first);
+    else
+        ask_close(shown->first);
+}
+
+void main_window_t::ask_close(main_page_kind_t kind) {
+    window_.drop_focus();
+    if (find_page(kind)->may_close([this, kind] { close_page(kind); }))
+        close_page(kind);
+}
+
+void main_window_t::close_window() {
+    window_.drop_focus();
+    for (const auto& [kind, page] : pages_) {
+        const auto go_on = [this, its_kind = kind] {
+            close_page(its_kind);
+            close_window();
+        };
+        if (!page->may_close(go_on))
+            return tabs_.select(*page);
+    }
+    if (session_ && !session_->may_close({&application_, &application_t::end}))
+        return tabs_.select(*session_);
+    if (!session_ && !first_page_.dialogs().may_close({&application_, &application_t::end}))
+        return tabs_.select(first_shield_);
+    application_.end();
 }
 
 bool main_window_t::has_dialog() {

@@ -34,6 +34,7 @@ public:
     void play(const string_t& recording) override;
     void show_page(main_page_kind_t kind, uint32_t section = 0) override;
     void close_page(main_page_kind_t kind) override;
+    void close_window() override;
     const string_t& called() const { return called_; }  // the address of the last call
     uint32_t called_for() const { return called_for_; } // and its channels
     bool has_focus() const { return window_.has_focus(); }
@@ -63,6 +64,7 @@ private:
     void show_selected(const string_t& address);
     void close_session();
     void close_shown();
+    void ask_close(main_page_kind_t kind);
     void show_own_page();
     page_t* find_page(main_page_kind_t kind) const;
     page_t* shown_page() const; // null for the first one and the session

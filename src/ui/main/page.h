@@ -32,6 +32,7 @@ public:
     virtual void show_page(main_page_kind_t kind, uint32_t section = 0) = 0;
     virtual void
     close_page(main_page_kind_t kind) = 0; // deletes it, so it is the last thing that a handler does
+    virtual void close_window() = 0; // and with it the program, once there is nothing to ask about any more
     // In this window if it is free, else in a new one.
     virtual void call(const string_t& address, uint32_t channels = screen_call) = 0;
     virtual void play(const string_t& recording) = 0;    // a file, unless there is a session
@@ -54,10 +55,11 @@ public:
     virtual void on_shown() { grab_focus(); }               // it has been selected
     virtual void refresh() {}                               // what application_t::network() says has changed
     virtual void show_section(uint32_t /*number*/) {}       // of those that it has
-    // The user wants to close it. A page that has to ask him first says false, and closes itself later.
-    virtual bool may_close() { return true; }
+    // The user wants to close it. False: he has written something there, and is asked first. Then comes once
+    // he gives that up.
+    virtual bool may_close(const callable_t<void()>& /*then*/) { return true; }
     virtual widget_t* toolbar() { return nullptr; }   // in the header, in place of the title
-    virtual bool has_dialog() const { return false; } // the user may be filling it in
+    virtual bool has_dialog() const { return false; } // or something else that the user may be filling in
 };
 
 // By the table in pages.cpp.

@@ -98,6 +98,7 @@ protected:
     const scratch_dir_t folder;
     // A put() into the system's layer counts from the next refresh on, a write() into the user's at once.
     config_store_t settings;
+    std::atomic<bool> has_ended = false; // the program
     std::vector<std::string> opened; // the addresses for which there are other windows now; for that thread
     lasting_sender_t service_;
     std::function<void(test_other_host_t&)> prepare_host; // before it is called
@@ -124,7 +125,7 @@ private:
     ref_ptr<ipc::network_state_t> network() const override { return network_; }
     bool is_service_missing() const override { return !has_service_; }
     bool has_root_service() const override { return true; }
-    void end() override {}
+    void end() override { has_ended = true; }
 
     ref_ptr<ipc::network_state_t> network_;
     bool has_service_ = true;

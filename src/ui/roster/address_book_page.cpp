@@ -77,7 +77,7 @@ address_book_page_t::address_book_page_t(page_frame_t& frame)
     add(grow(dialogs_));
     dialogs_.on_open([this] { bar_.offer_forms(!dialogs_.has_form()); });
     dialogs_.on_close([this] {
-        bar_.offer_forms(true);
+        bar_.offer_forms(!dialogs_.has_form());
         add_waiting();
     });
     bar_.search().on_focus([this](bool has_it) { is_leaving_search_ &= has_it; });

@@ -26,6 +26,7 @@ public:
     void on_shown() override;
     widget_t* toolbar() override { return &bar_; }
     bool has_dialog() const override { return dialogs_.has_dialog() || actions_.is_writing(); }
+    bool may_close(const callable_t<void()>& then) override { return dialogs_.may_close(then); }
 
 private:
     using query_t = address_books_t::query_t;

@@ -69,7 +69,7 @@ private:
 };
 
 void show_new_book_form(entry_actions_t& of,
-                        callable_t<void(uint64_t book)> then = {});        // 0: none. Else it is selected
+                        callable_t<void(uint64_t book)> then = {});        // without it, the book is selected
 void show_books_form(entry_actions_t& of);                                 // to rename and delete them
 void show_add_form(entry_actions_t& of, const roster_items_t& items = {}); // to a book
 void show_move_form(entry_actions_t& of, const roster_items_t& items);     // from the current one to another

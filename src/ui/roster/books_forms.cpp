@@ -26,14 +26,11 @@ private:
                          }));
     }
     void finish() override {
-        if (!then_)
-            books().select(book_);
-        go_on(book_);
-    }
-    void cancel() override { go_on(0); }
-    void go_on(uint64_t book) {
-        const callable_t<void(uint64_t)> then = then_; // it may show another form in place of this one
-        then ? then(book) : close();
+        const callable_t<void(uint64_t)> then = then_; // which goes with the form
+        const uint64_t book = book_;
+        address_books_t& all = books();
+        close();
+        then ? then(book) : all.select(book);
     }
 
     const callable_t<void(uint64_t)> then_;

@@ -12,20 +12,16 @@ namespace {
 // A book, addresses and names: of computers that come into a book, or move from the current one into another.
 class entry_form_t final : public book_form_t {
 public:
-    struct typed_t {
-        string_t addresses, names;
-        uint64_t book = 0;
-    };
-    entry_form_t(entry_actions_t& of, bool moves, const roster_items_t& items, const typed_t& typed)
+    entry_form_t(entry_actions_t& of, bool moves, const roster_items_t& items)
         : book_form_t(of, {.title = moves ? "kl.abook.menu.move" : "kl.abook.menu.add_item"}), moves_(moves),
           given_(items), watch_(books().watch([this](uint32_t news) {
-              if (moves_ && (news & address_books_t::current_news)) // they are in the book of before
-                  return of_.dialogs.close_dialog();
+              if (moves_ && (news & address_books_t::current_news))
+                  return close();
               if (news & address_books_t::books_news)
                   show_book();
           })) {
-        addresses_.set_text(typed.addresses);
-        names_.set_text(typed.names);
+        addresses_.set_text(joined_addresses(items));
+        names_.set_text(joined_names(items));
         set_fields(grid({},
                         aligned(1, 0.5, label(tr("kl.menu.address_book"))),
                         grow(book_field_),
@@ -35,7 +31,7 @@ public:
                         grow(names_)));
         connect(addresses_);
         connect(names_);
-        book_ = typed.book != 0 || moves_ ? typed.book : books().current();
+        book_ = moves_ ? 0 : books().current();
         show_book();
     }
     void grab_focus() override {
@@ -80,12 +76,17 @@ private:
                                  },
                              .is_on = [this, id = book.book_id] { return book_ == id; }});
         items.push_back({});
-        items.push_back(
-            {.text = tr("kl.abook.menu.add"), .drawing = {"plus"}, .chosen = [this] { create_book(); }});
+        items.push_back({.text = tr("kl.abook.menu.add"), .drawing = {"plus"}, .chosen = [this] {
+                             show_new_book_form(of_, while_there([this](uint64_t book) {
+                                                    book_ = book;
+                                                    show_book();
+                                                    addresses_.grab_focus();
+                                                    if (!moves_)
+                                                        books().select(book);
+                                                }));
+                         }});
         return items;
     }
-    // And then goes on with what is here, also without a new one.
-    void create_book();
 
     bool is_complete() const override { return is_there(book_) && !addresses_.text().is_empty(); }
     void send() override {
@@ -178,31 +179,17 @@ private:
     std::unique_ptr<address_books_t::watch_t> watch_;
 };
 
-void show_entry_form(entry_actions_t& of, bool moves, const roster_items_t& items,
-                     const entry_form_t::typed_t& typed) {
-    of.dialogs.show_dialog(std::make_unique<entry_form_t>(of, moves, items, typed));
-}
-
-void entry_form_t::create_book() {
-    const typed_t typed = {addresses_.text(), names_.text(), book_};
-    show_new_book_form(of_, [&of = of_, moves = moves_, given = given_, typed](uint64_t book) {
-        if (!moves && book != 0)
-            of.frame.computers().books.select(book);
-        show_entry_form(of, moves, given, {typed.addresses, typed.names, book != 0 ? book : typed.book});
-    });
-}
-
 } // namespace
 
 void show_add_form(entry_actions_t& of, const roster_items_t& items) {
     roster_items_t fresh = items;
     for (roster_item_t& item : fresh)
         item.item_id = 0;
-    show_entry_form(of, false, fresh, {joined_addresses(items), joined_names(items)});
+    of.dialogs.show_dialog(std::make_unique<entry_form_t>(of, false, fresh));
 }
 
 void show_move_form(entry_actions_t& of, const roster_items_t& items) {
-    show_entry_form(of, true, items, {joined_addresses(items), joined_names(items)});
+    of.dialogs.show_dialog(std::make_unique<entry_form_t>(of, true, items));
 }
 
 } // namespace app

@@ -49,8 +49,8 @@ private:
     size_t open_ = 0; // questions
     entry_t name_;
     const std::unique_ptr<address_books_t::watch_t> watch_ = books().watch([this](uint32_t news) {
-        if (news & address_books_t::current_news) // the tag is one of the book before
-            of_.dialogs.close_dialog();
+        if (news & address_books_t::current_news)
+            close();
     });
 };
 
@@ -87,7 +87,7 @@ public:
 private:
     void on_news(uint32_t news) {
         if (news & address_books_t::current_news)
-            return of_.dialogs.close_dialog();
+            return close();
         if (news & address_books_t::entries_news)
             for (const book_entry_t& entry : books().entries())
                 for (roster_item_t& item : items_)

@@ -61,6 +61,7 @@ private:
     window_t& window() override { return window_; }
     void show_page(main_page_kind_t /*kind*/, uint32_t /*section*/) override {}
     void close_page(main_page_kind_t /*kind*/) override {}
+    void close_window() override {}
     void call(const string_t& address, uint32_t channels) override {
         calls += address.c_str() + (channels == screen_call ? "" : ":" + std::to_string(channels)) + " ";
     }

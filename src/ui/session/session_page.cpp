@@ -162,6 +162,9 @@ const char* session_page_t::unfinished() const {
     for (const panel_tab_t& tab : panels_)
         if (const char* const question = tab.panel->unfinished())
             return question;
+    for (const auto& piece : tool_pieces_)
+        if (const char* const question = piece->unfinished())
+            return question;
     return nullptr;
 }
 

@@ -44,6 +44,7 @@ public:
     using row_t::row_t;
     virtual void refresh() {}                    // what the session or its features tell has changed
     virtual bool stays() const { return false; } // a button that also shows before and after
+    virtual const char* unfinished() const { return nullptr; } // see session_panel_t
 };
 
 // A page of its own in place of the screen. Its tab stands behind those of the monitors.

@@ -12,7 +12,12 @@ public:
     admin_window_t(application_t& application, uint32_t number) // see names.h; 0 is the first page
         : panel_(application, nullptr),
           window_({.title = window_title(application.surroundings().settings), .size = {1200, 800}}, panel_) {
-        window_.on_close([&application] { application.end(); });
+        window_.on_close([this, &application] {
+            const callable_t<void()> end{&application, &application_t::end};
+            window_.drop_focus();
+            if (panel_.may_close(end))
+                end();
+        });
         show(number);
     }
     void show(uint32_t number) { // and bring it to the front

@@ -38,7 +38,7 @@ frame_setting_t::frame_setting_t(const settings_place_t& place)
 }
 
 void frame_setting_t::show() {
-    if (!is_touched_ && opacity_.is_settled() && shown_width_.is_settled()) {
+    if (!is_changed()) {
         const color_t color = color_.get();
         shown_color_.set_color({color.red, color.green, color.blue, 255});
         opacity_.set_value(color.alpha);

@@ -11,6 +11,7 @@ namespace app {
 class frame_setting_t final : public column_t {
 public:
     explicit frame_setting_t(const settings_place_t& place);
+    bool is_changed() const { return is_touched_ || !opacity_.is_settled() || !shown_width_.is_settled(); }
 
 private:
     void show();

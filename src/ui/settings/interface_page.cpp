@@ -87,9 +87,9 @@ void interface_page_t::choose_language() {
 
 void interface_page_t::restart() {
     restart_.set_enabled(false); // a session may keep this window open beside the new one
-    application_t& application = place().application;
-    application.open_settings(settings_number::interface);
-    place().main_window->when_free([&application] { application.end(); });
+    page_frame_t& window = *place().main_window;
+    place().application.open_settings(settings_number::interface);
+    window.when_free({&window, &page_frame_t::close_window});
 }
 
 void interface_page_t::show_alias() {

@@ -10,6 +10,7 @@ class network_page_t final : public settings_page_t {
 public:
     explicit network_page_t(const settings_place_t& place);
     ~network_page_t() override;
+    bool is_changed() const override { return is_changed_; }
 
 private:
     enum mode_t : uint32_t { never, detect, specific };

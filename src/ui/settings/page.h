@@ -34,7 +34,8 @@ struct settings_place_t {
 // made when it is first shown, and looking at it changes nothing.
 class settings_page_t : public column_t {
 public:
-    virtual void show_part(uint32_t /*number*/) {} // that somebody asked for, where the page has several
+    virtual void show_part(uint32_t /*number*/) {}    // that somebody asked for, where the page has several
+    virtual bool is_changed() const { return false; } // by the user, who still has to apply that
 
 protected:
     explicit settings_page_t(const settings_place_t& place)

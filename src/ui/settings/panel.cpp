@@ -49,7 +49,7 @@ settings_panel_t::settings_panel_t(application_t& application, page_frame_t* mai
       service_(application.service(), application.surroundings().ui),
       workers_(application.surroundings().pool.workers()),
       changes_(application.surroundings().settings, {""}, [this, &ui = application.surroundings().ui] {
-          if (ui.is_current() && !std::exchange(is_changed_, true)) // on other threads, it comes from a file
+          if (ui.is_current() && !std::exchange(is_unsaved_, true)) // on other threads, it comes from a file
               service_.post({this, &settings_panel_t::save});
       }) {
     const config_store_t& settings = application.surroundings().settings;
@@ -121,6 +121,25 @@ string_t settings_panel_t::shown_title() const {
     return shown ? tr(rows_.at(*shown)->title) : string_t();
 }
 
+// Of the pages that have been shown, one with something that still has to be applied; else there is none.
+std::optional<uint32_t> settings_panel_t::find_changed() const {
+    for (uint32_t row = 0; row < rows_.size(); ++row) {
+        const auto page = pages_.find(rows_[row]->number);
+        if (page != pages_.end() && page->second->is_changed())
+            return row;
+    }
+    return {};
+}
+
+bool settings_panel_t::may_close(const callable_t<void()>& then) {
+    const std::optional<uint32_t> changed = find_changed();
+    if (!changed)
+        return area_.may_close(then);
+    sections_.select(*changed);
+    area_.show_dialog(unsaved_dialog(then));
+    return false;
+}
+
 void settings_panel_t::unlock(uint32_t number) {
     if (application_.is_service_missing()) // which would open them
         return unlock_by_hand(number);
@@ -146,7 +165,7 @@ void settings_panel_t::unlock_by_hand(uint32_t number) {
 
 // The service goes by the files. So until the disk has taken a change, whoever was let in before still is.
 void settings_panel_t::save() {
-    is_changed_ = false;
+    is_unsaved_ = false;
     workers_.post([this, &settings = application_.surroundings().settings] {
         for (const layer_id_t layer : {layer_id_t::user, layer_id_t::system, layer_id_t::service}) {
             if (settings.can_write(layer) && !settings.save(layer))

@@ -18,12 +18,14 @@ public:
 
     void show(uint32_t number);   // see names.h; one that isn't there changes nothing
     string_t shown_title() const; // "" for none
-    bool has_dialog() const { return area_.has_dialog(); }
+    bool has_dialog() const { return area_.has_dialog() || find_changed(); }
+    bool may_close(const callable_t<void()>& then);    // as page_t::may_close()
     void grab_focus() override { area_.grab_focus(); } // for that
     void on_select(callable_t<void()> selected) { sections_.on_select(std::move(selected)); }
 
 private:
     settings_place_t place_for(const settings_row_t& row);
+    std::optional<uint32_t> find_changed() const;
     std::unique_ptr<widget_t> make(const settings_row_t& wanted);
     void unlock(uint32_t number);
     void unlock_by_hand(uint32_t number); // nothing here can ask for a password
@@ -39,7 +41,7 @@ private:
     dialog_area_t area_;
     service_port_t service_;
     msg_port_t workers_;
-    bool is_changed_ = false; // by the user, and soon saved
+    bool is_unsaved_ = false; // but soon is
     const config_observer_t changes_;
 };
 

@@ -2,7 +2,6 @@
 
 #include "base/files/directories.h"
 #include "desktop/wallpaper.h"
-#include "ui/settings/frame_setting.h"
 #include "ui/settings/wallpaper_setting.h"
 #include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
@@ -43,7 +42,8 @@ privacy_page_t::privacy_page_t(const settings_place_t& place)
                     .usual_folder = documents_path("Kelvane"),
                     .nowhere = tr("kl.cfg.priv.chat.none"),
                     .usual = tr("kl.cfg.priv.chat.auto"),
-                    .custom = tr("kl.cfg.priv.chat.user")}) {
+                    .custom = tr("kl.cfg.priv.chat.user")}),
+      frame_(place) {
     const auto is_on = [&place](const char* key) { return place.settings.is_on(key); };
     name_.set_visible(shown_name_.get() == own);
     name_.on_leave([this] {
@@ -60,7 +60,7 @@ privacy_page_t::privacy_page_t(const settings_place_t& place)
         add(section(tr("kl.cfg.priv.scrshot"), screenshots_));
     add(section(tr("kl.cfg.priv.chat"), chat_));
     if (is_on("kl.features.screen_frame") && is_on("kl.features.connect") && is_on("kl.features.accept"))
-        add(section(tr("kl.cfg.priv.screen_frame"), std::make_unique<frame_setting_t>(place)));
+        add(section(tr("kl.cfg.priv.screen_frame"), frame_));
     if (is_on("kl.features.wallpaper") && is_on("kl.features.accept"))
         add(section(tr("kl.cfg.priv.wallpaper"), std::make_unique<wallpaper_setting_t>(place)));
     show_preview();

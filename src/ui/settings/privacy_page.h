@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/settings/folder_setting.h"
+#include "ui/settings/frame_setting.h"
 #include "ui/settings/picture_preview.h"
 #include "ui/settings/picture_setting.h"
 
@@ -10,6 +11,7 @@ namespace app {
 class privacy_page_t final : public settings_page_t {
 public:
     explicit privacy_page_t(const settings_place_t& place);
+    bool is_changed() const override { return frame_.is_changed(); }
 
 private:
     void show_preview();
@@ -23,6 +25,7 @@ private:
     picture_preview_t preview_picture_;
     folder_setting_t screenshots_;
     folder_setting_t chat_;
+    frame_setting_t frame_;
 };
 
 } // namespace app

@@ -778,6 +778,32 @@ TEST_F(settings, change_a_proxy_only_when_they_are_applied) {
     });
 }
 
+TEST_F(settings, ask_before_what_is_not_applied_goes) {
+    show(connection);
+    show(security);
+    const auto close = [&] { EXPECT_FALSE(may_close([&] { events += "closed "; })); };
+    use_windows([&](test_desktop_t& desktop) {
+        test_windows().thread.send([&] {
+            EXPECT_TRUE(may_close({}));
+            show(connection);
+        });
+        desktop.click("7070");
+        desktop.press("ctrl+a");
+        desktop.type("8080");
+        test_windows().thread.send([&] { show(security); });
+        test_windows().thread.send(close);
+        desktop.click("Cancel");
+        desktop.wait_for("8080");
+        test_windows().thread.send(close);
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] {
+            bool is_closed = false;
+            test_windows().thread.send([&] { is_closed = events == "closed "; });
+            return is_closed;
+        }));
+    });
+}
+
 TEST_F(settings, are_chosen_from_texts) {
     store.emplace();
     files.start_administrator(*store);

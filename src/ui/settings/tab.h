@@ -25,6 +25,7 @@ public:
             panel_.show(number);
     }
     bool has_dialog() const override { return panel_.has_dialog(); }
+    bool may_close(const callable_t<void()>& then) override { return panel_.may_close(then); }
     void grab_focus() override { panel_.grab_focus(); }
 
 private:

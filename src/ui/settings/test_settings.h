@@ -49,6 +49,7 @@ protected:
         panel_.reset();
         computers_.reset();
     }
+    bool may_close(const callable_t<void()>& then) { return panel_->may_close(then); }
     GtkWidget* window_widget() const { return window_->gtk(); }
     settings_place_t place(dialog_host_t& dialogs) { // for controls without a page
         return {.application = *this,
@@ -96,6 +97,7 @@ private:
         events += "page " + std::to_string(static_cast<uint32_t>(kind)) + "/" + std::to_string(section) + " ";
     }
     void close_page(main_page_kind_t /*kind*/) override {}
+    void close_window() override { events += "end "; }
     void call(const string_t& /*address*/, uint32_t /*channels*/) override {}
     void play(const string_t& /*recording*/) override {}
     void when_free(callable_t<void()> call) override { call(); }

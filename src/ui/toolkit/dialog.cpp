@@ -61,8 +61,8 @@ bool dialog_t::on_key_release(GdkEventKey* event) {
 }
 
 void dialog_t::close() {
-    if (host_)
-        host_->close_dialog();
+    if (area_)
+        area_->close(*this);
 }
 
 void dialog_t::grab_focus() {
@@ -106,14 +106,10 @@ std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const stri
     return dialog;
 }
 
-dialog_area_t::dialog_area_t(child_t content) {
-    content_.add(grow(std::move(content)));
-    add(grow(content_));
-}
-
-dialog_area_t::~dialog_area_t() {
-    keep_focus(nullptr);
-    dialog_.reset(); // it may use the host
+std::unique_ptr<dialog_t> unsaved_dialog(callable_t<void()> given_up) {
+    return confirm_dialog({.drawing = {"warning", 48, warning_amber}, .title = tr("kl.dlg.unsaved.title")},
+                          tr("kl.dlg.unsaved.msg"),
+                          std::move(given_up));
 }
 
 namespace {
@@ -123,55 +119,177 @@ GtkWidget* focus_of(GtkWidget* widget) {
     return GTK_IS_WINDOW(window) ? gtk_window_get_focus(GTK_WINDOW(window)) : nullptr;
 }
 
+// He writes on there: GTK itself selects the whole text, and the next letter would replace it.
+void give_back_focus(GtkWidget* field) {
+    gint start = 0;
+    gint end = 0;
+    if (GTK_IS_EDITABLE(field))
+        gtk_editable_get_selection_bounds(GTK_EDITABLE(field), &start, &end);
+    gtk_widget_grab_focus(field);
+    if (GTK_IS_EDITABLE(field))
+        gtk_editable_select_region(GTK_EDITABLE(field), start, end);
+}
+
+// A widget, until it goes.
+class kept_widget_t {
+public:
+    explicit kept_widget_t(GtkWidget* widget = nullptr) { keep(widget); }
+    ~kept_widget_t() { keep(nullptr); }
+    kept_widget_t(const kept_widget_t&) = delete;
+    kept_widget_t& operator=(const kept_widget_t&) = delete;
+
+    void keep(GtkWidget* widget) {
+        const auto place = reinterpret_cast<gpointer*>(&widget_);
+        if (widget_)
+            g_object_remove_weak_pointer(G_OBJECT(widget_), place);
+        widget_ = widget;
+        if (widget_)
+            g_object_add_weak_pointer(G_OBJECT(widget_), place);
+    }
+    GtkWidget* get() const { return widget_; }
+
+private:
+    GtkWidget* widget_ = nullptr;
+};
+
+void add_written(GtkWidget* widget, gpointer all) {
+    string_t& texts = *static_cast<string_t*>(all);
+    if (GTK_IS_ENTRY(widget)) {
+        texts += string_t(gtk_entry_get_text(GTK_ENTRY(widget))) + "\n";
+    } else if (GTK_IS_TEXT_VIEW(widget)) {
+        gchar* text = nullptr;
+        g_object_get(gtk_text_view_get_buffer(GTK_TEXT_VIEW(widget)), "text", &text, nullptr);
+        texts += string_t(text) + "\n";
+        g_free(text);
+    } else if (GTK_IS_CONTAINER(widget)) {
+        gtk_container_forall(GTK_CONTAINER(widget), add_written, all);
+    }
+}
+string_t written_in(const widget_t& form) { // in all of its fields
+    string_t texts;
+    add_written(form.gtk(), &texts);
+    return texts;
+}
+
 } // namespace
 
-void dialog_area_t::keep_focus(GtkWidget* widget) {
-    const auto place = reinterpret_cast<gpointer*>(&before_);
-    if (before_)
-        g_object_remove_weak_pointer(G_OBJECT(before_), place);
-    before_ = widget;
-    if (before_)
-        g_object_add_weak_pointer(G_OBJECT(before_), place);
+class dialog_area_t::layer_t {
+public:
+    layer_t(std::unique_ptr<dialog_t> its_dialog, GtkWidget* focus)
+        : dialog(std::move(its_dialog)), shield(std::in_place, *dialog), before(focus),
+          texts_(written_in(*dialog)) {
+        const auto on_focus = +[](GtkContainer* /*dialog*/, GtkWidget* child, layer_t* self) {
+            while (GTK_IS_CONTAINER(child) && !gtk_widget_get_can_focus(child))
+                child = gtk_container_get_focus_child(GTK_CONTAINER(child));
+            if (child)
+                self->last_.keep(child);
+        };
+        g_signal_connect(dialog->gtk(), "set-focus-child", G_CALLBACK(on_focus), this);
+    }
+    ~layer_t() { take_down(); }
+    layer_t(const layer_t&) = delete;
+    layer_t& operator=(const layer_t&) = delete;
+
+    void take_down() {
+        dialog.reset(); // it may use the area
+        shield.reset();
+    }
+    bool is_written_in() const { return dialog->is_form && written_in(*dialog) != texts_; }
+    void grab_focus() {
+        GtkWidget* const last = last_.get();
+        if (last && gtk_widget_get_mapped(last) && gtk_widget_is_sensitive(last))
+            give_back_focus(last);
+        else
+            dialog->grab_focus();
+    }
+
+    std::unique_ptr<dialog_t> dialog;
+    std::optional<shield_t> shield;
+    const kept_widget_t before; // had the focus
+
+private:
+    kept_widget_t last_;   // of the dialog, that has had it
+    const string_t texts_; // at first
+};
+
+dialog_area_t::dialog_area_t(child_t content) {
+    content_.add(grow(std::move(content)));
+    add(grow(content_));
+}
+
+dialog_area_t::~dialog_area_t() {
+    layers_.clear();
+}
+
+bool dialog_area_t::has_form() const {
+    return std::ranges::any_of(layers_, [](const auto& layer) { return layer->dialog->is_form; });
 }
 
 void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
-    const auto focus = [this] { // in the content
-        GtkWidget* const found = focus_of(gtk());
-        return found && gtk_widget_is_ancestor(found, content_.gtk()) ? found : nullptr;
-    };
-    if (!is_asked_for())
-        tile_view_t::give_up_name(focus());
-    if (!dialog_)
-        keep_focus(focus_of(gtk())); // also beside the area: a toolbar's button
-    dialog_ = std::move(dialog);
-    dialog_->set_host(this);
-    content_.set_visible(false);
-    shield_ = std::make_unique<shield_t>(*dialog_);
-    add(grow(*shield_));
-    announce(*dialog_);
+    GtkWidget* focus = focus_of(gtk()); // also beside the area: a toolbar's button
+    if (!is_asked_for() && focus && gtk_widget_is_ancestor(focus, content_.gtk())) {
+        tile_view_t::give_up_name(focus);
+        focus = focus_of(gtk());
+    }
+    if (has_dialog() && !layers_.back()->dialog->is_form) {
+        focus = layers_.back()->before.get();
+        layers_.pop_back();
+    }
+    widget_t& below = layers_.empty() ? static_cast<widget_t&>(content_) : *layers_.back()->shield;
+    dialog->set_area(this);
+    layers_.push_back(std::make_unique<layer_t>(std::move(dialog), focus));
+    below.set_visible(false);
+    add(grow(*layers_.back()->shield));
+    announce(*layers_.back()->dialog);
     grab_focus();
     call_handler(opened_);
 }
 
 void dialog_area_t::grab_focus() {
-    if (!dialog_)
+    if (!has_dialog())
         return;
+    layer_t& shown = *layers_.back();
     if (is_asked_for())
-        dialog_->grab_focus();
+        shown.grab_focus();
     else
-        shield_->raise({dialog_.get(), &dialog_t::grab_focus});
+        shown.shield->raise({&shown, &layer_t::grab_focus});
 }
 
 void dialog_area_t::close_dialog() {
-    dialog_.reset();
-    shield_.reset();
-    content_.set_visible(true);
-    // Who answers by keys goes on where he was. Else he may still be writing to the dialog.
-    if (before_ && is_asked_for() && gtk_widget_get_mapped(before_) && !focus_of(gtk()))
-        gtk_widget_grab_focus(before_);
-    keep_focus(nullptr);
-    if (closed_)
-        closed_();
+    if (has_dialog())
+        close(*layers_.back()->dialog);
+}
+
+void dialog_area_t::close(const dialog_t& dialog) {
+    const auto found =
+        std::ranges::find(layers_, &dialog, [](const auto& layer) { return layer->dialog.get(); });
+    if (found == layers_.end())
+        return;
+    const bool was_shown = found + 1 == layers_.end();
+    const std::unique_ptr<layer_t> closed = std::move(*found);
+    layers_.erase(found);
+    closed->take_down();
+    if (was_shown) {
+        (layers_.empty() ? static_cast<widget_t&>(content_) : *layers_.back()->shield).set_visible(true);
+        // Who answers by keys goes on where he was. Else he may still be writing to the dialog.
+        GtkWidget* const before = closed->before.get();
+        if (before && is_asked_for() && gtk_widget_get_mapped(before) && !focus_of(gtk()))
+            give_back_focus(before);
+        else
+            grab_focus();
+    }
+    call_handler(closed_);
+}
+
+bool dialog_area_t::may_close(const callable_t<void()>& then) {
+    if (std::ranges::none_of(layers_, &layer_t::is_written_in))
+        return true;
+    show_dialog(unsaved_dialog([this, then] {
+        while (has_dialog())
+            close_dialog();
+        then();
+    }));
+    return false;
 }
 
 } // namespace app

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "ui/toolkit/button.h"
 #include "ui/toolkit/shield.h"
@@ -8,12 +9,14 @@
 
 namespace app {
 
+class dialog_area_t;
 class dialog_t;
 
 // Who shows dialogs inside a window, in place of what the window shows otherwise: one at a time.
 class dialog_host_t {
 public:
-    virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0; // the one before is gone then
+    // The one before is gone then, unless it is a form: that is back when this one closes.
+    virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0;
     virtual void close_dialog() = 0;
     virtual bool has_dialog() const = 0;
 
@@ -27,7 +30,7 @@ struct dialog_style_t {
     color_t accent = strong_blue;
     int32_t width = 500;
     bool has_backdrop = true; // a dark one; else what lies behind shows
-    bool is_form = false;     // the user writes there, and news can wait until he has done with it
+    bool is_form = false;     // the user writes there, and has to do with it himself
 };
 
 constexpr button_style_t dialog_button = {.size = {110, 30}};
@@ -76,7 +79,7 @@ public:
     void on_escape(callable_t<void()> escaped) { escaped_ = std::move(escaped); }
     void on_return(callable_t<void()> entered) { entered_ = std::move(entered); } // where no control takes it
 
-    void set_host(dialog_host_t* host) { host_ = host; } // by the host itself
+    void set_area(dialog_area_t* area) { area_ = area; } // by the area itself
 
     const bool is_form;
 
@@ -85,7 +88,7 @@ private:
     bool on_key_press(GdkEventKey* event);
     bool on_key_release(GdkEventKey* event);
 
-    dialog_host_t* host_ = nullptr;
+    dialog_area_t* area_ = nullptr;
     widget_t* first_button_ = nullptr;
     key_click_t key_;
     callable_t<void()> escaped_;
@@ -103,6 +106,9 @@ std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const stri
 std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const string_t& text,
                                          callable_t<void()> confirmed);
 
+// Whether to close what holds something that the user has written, and that would be lost.
+std::unique_ptr<dialog_t> unsaved_dialog(callable_t<void()> given_up);
+
 // A host: shows its content, or the dialog in its place. One that the user hasn't asked for waits behind a
 // shield, see shield.h.
 class dialog_area_t : public column_t, public dialog_host_t {
@@ -110,21 +116,25 @@ public:
     explicit dialog_area_t(child_t content);
     ~dialog_area_t();
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
-    void close_dialog() override;
-    bool has_dialog() const override { return dialog_ != nullptr; }
-    bool has_form() const { return dialog_ && dialog_->is_form; }
+    void close_dialog() override; // that shows
+    void close(const dialog_t& dialog);
+    bool has_dialog() const override { return !layers_.empty(); }
+    bool has_form() const; // also below something else
+
+    // The user wants to close what the area stands in. False: he has written something in a form, and is
+    // asked first. It comes once he gives that up.
+    bool may_close(const callable_t<void()>& then);
+
     void grab_focus() override; // for the dialog, if there is one
     void on_open(callable_t<void()> opened) { opened_ = std::move(opened); }
-    void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // the content is back
+    void on_close(callable_t<void()> closed) { closed_ = std::move(closed); } // for each
 
 private:
-    void keep_focus(GtkWidget* widget);
+    class layer_t;
 
     callable_t<void()> opened_, closed_;
-    GtkWidget* before_ = nullptr; // had the focus in the content, and is still there
     column_t content_;
-    std::unique_ptr<shield_t> shield_;
-    std::unique_ptr<dialog_t> dialog_;
+    std::vector<std::unique_ptr<layer_t>> layers_; // forms, and above them what shows
 };
 
 } // namespace app

@@ -187,6 +187,10 @@ uint32_t window_t::idle_ms() const {
            gdk_x11_display_get_user_time(gtk_widget_get_display(gtk()));
 }
 
+void window_t::drop_focus() {
+    gtk_window_set_focus(GTK_WINDOW(gtk()), nullptr);
+}
+
 bool may_take_keyboard(const widget_t& taker) {
     GtkWidget* const window = gtk_widget_get_toplevel(taker.gtk());
     if (!GTK_IS_WINDOW(window) || !gtk_widget_get_mapped(window)) // nobody can write there yet

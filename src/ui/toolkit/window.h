@@ -38,6 +38,7 @@ public:
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
     uint32_t idle_ms() const; // since the last key or click in any window of this process
+    void drop_focus(); // a name that is written in a list, or a setting, counts from then on
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
