@@ -202,6 +202,21 @@ TEST_F(address_book_page, takes_letters_as_soon_as_a_form_is_open) {
     });
 }
 
+TEST_F(address_book_page, says_why_a_form_has_gone_with_its_book) {
+    fill(1);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Manage Tags");
+        desktop.wait_for("Tags for Anna 001");
+        desktop.type("urgent");
+        test_windows().thread.send([&] {
+            relay.change(vorlix::roster_request_t(vorlix::roster_request_kind_t::delete_roster, book));
+        });
+        desktop.wait_for("This address book has been deleted.");
+    });
+}
+
 // As the other computer's window shows it.
 TEST_F(address_book_page, finds_an_id_in_groups) {
     fill(3);

@@ -61,6 +61,12 @@ void book_form_t::tell(const string_t& trouble) {
     trouble_.set_visible(!trouble.is_empty());
 }
 
+void book_form_t::end_with_book() {
+    entry_actions_t& of = of_;
+    close();
+    of.tell(tr("kl.abook.dlg.deleted"));
+}
+
 void book_form_t::take_answer(const string_t& trouble) {
     is_waiting_ = false;
     tell(trouble);

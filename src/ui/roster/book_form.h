@@ -35,6 +35,7 @@ protected:
     void ask_first(); // within send(): the user still has to say something
     void wait();      // says so, if the answer takes long
     void tell(const string_t& trouble);
+    void end_with_book(); // closes, and says why: it was about the one that another computer has deleted
     void show_own_buttons() { set_buttons(ok_, cancel_); }
 
     virtual bool is_complete() const { return true; }

@@ -16,7 +16,7 @@ public:
         : book_form_t(of, {.title = moves ? "kl.abook.menu.move" : "kl.abook.menu.add_item"}), moves_(moves),
           given_(items), watch_(books().watch([this](uint32_t news) {
               if (moves_ && (news & address_books_t::current_news))
-                  return close();
+                  return end_with_book();
               if (news & address_books_t::books_news)
                   show_book();
           })) {

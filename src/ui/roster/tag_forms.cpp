@@ -50,7 +50,7 @@ private:
     entry_t name_;
     const std::unique_ptr<address_books_t::watch_t> watch_ = books().watch([this](uint32_t news) {
         if (news & address_books_t::current_news)
-            close();
+            end_with_book();
     });
 };
 
@@ -87,7 +87,7 @@ public:
 private:
     void on_news(uint32_t news) {
         if (news & address_books_t::current_news)
-            return close();
+            return end_with_book();
         if (news & address_books_t::entries_news)
             for (const book_entry_t& entry : books().entries())
                 for (roster_item_t& item : items_)
