@@ -111,6 +111,9 @@ void network_page_t::change() {
     if (is_showing_)
         return;
     is_changed_ = true;
+    for (entry_t* const entry :
+         {&listen_entry_, &address_entry_, &port_entry_, &user_entry_, &password_entry_})
+        entry->set_frame_color(frame_grey);
     show_parts();
 }
 
@@ -119,8 +122,28 @@ void network_page_t::change_login() {
     change();
 }
 
+// Whether all that counts is there. What is missing or wrong gets a red frame, and nothing is lost.
+bool network_page_t::is_complete() {
+    const bool has_server = chosen_mode() == specific;
+    const bool has_login = is_login_changed_ && login_box_.is_on() && chosen_mode() != never;
+    entry_t* wrong = nullptr;
+    const auto check = [&wrong](entry_t& entry, bool is_good) {
+        entry.set_frame_color(is_good ? frame_grey : alert_red);
+        if (!is_good && !wrong)
+            wrong = &entry;
+    };
+    check(listen_entry_, listen_entry_.text().is_empty() || port_of(listen_entry_));
+    check(address_entry_, !has_server || !utf8_plain(address_entry_.text()).empty());
+    check(port_entry_, !has_server || port_of(port_entry_).value_or(0) != 0);
+    check(user_entry_, !has_login || !user_entry_.text().is_empty());
+    check(password_entry_, !has_login || !password_entry_.text().is_empty());
+    if (wrong)
+        wrong->grab_focus();
+    return !wrong;
+}
+
 void network_page_t::apply() {
-    if (!is_changed_)
+    if (!is_changed_ || !is_complete())
         return;
     config_store_t& settings = place().settings;
     {
@@ -129,10 +152,8 @@ void network_page_t::apply() {
             if (value != setting.get())
                 settings.write(place().layer, setting.key(), string_format("%u", value));
         };
-        if (listen_entry_.text().is_empty())
-            write(listen_port_, uint16_t{0});
-        else if (const auto port = port_of(listen_entry_)) // else what was stored comes back
-            write(listen_port_, *port == vorlix::usual_port ? uint16_t{0} : *port);
+        const uint16_t own = port_of(listen_entry_).value_or(0); // nothing is the usual one, too
+        write(listen_port_, own == vorlix::usual_port ? uint16_t{0} : own);
         if (chosen_mode() == specific)
             store_address();
         write(mode_, uint32_t{chosen_mode()});

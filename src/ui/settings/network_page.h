@@ -19,6 +19,7 @@ private:
     void show_parts(); // which can be used
     void change();
     void change_login();
+    bool is_complete();
     void apply();
     void store_address(); // as far as it is one
     void store_login();

@@ -754,6 +754,8 @@ TEST_F(settings, change_a_proxy_only_when_they_are_applied) {
         desktop.click("Use a specific proxy server");
         desktop.press("Tab");
         write("proxy.example");
+        desktop.click("Apply"); // which leads to what is still missing
+        EXPECT_TRUE(becomes("system.conf", "!kl.vorlix.proxy.mode=2"));
         write("3128");
         desktop.press("Tab"); // over the check box
         write("anna");
