@@ -4,7 +4,7 @@
 
 It listens at 127.0.0.1:6568, or where it is told; port 0 is any free one. Several addresses are as many
 relays of one network. The folder, which it makes, holds all that it knows. Put there what computers may
-fetch: files/NAME, texts/NAME, and in the file "version" the newest one: "6.2.1 1234 kelvane.deb". The file
+fetch: files/NAME, texts/NAME, and in the file "version" the newest one: "6.2.1 1234 kelvane-1234". The file
 "clock" has the seconds by which its time is ahead.
 subjects/messages.cpp tells how messages for users look.
 

@@ -11,7 +11,7 @@ using namespace vorlix;
 //
 //   files/NAME
 //   texts/NAME    without the line's end, if it is one line
-//   version       the newest version of the program, its build and its file: "6.2.1 1234 kelvane.deb"
+//   version       the newest version of the program, its build and its file: "6.2.1 1234 kelvane-1234"
 //   clock         so many seconds after this computer's own is the time that it tells
 //
 // All is read anew each time, so it can change while the server runs.
