@@ -1,6 +1,7 @@
 #include "display/picture_coder.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <optional>
 #include <tuple>
@@ -18,9 +19,11 @@ namespace app {
 namespace {
 
 // A tile is a video's when it changes as often as this, or so many times in a row to something that is as
-// costly as a photograph, and nothing has scrolled for a while.
+// costly as a photograph, or when so much of it goes on changing amid a video; and nothing has scrolled for a
+// while.
 constexpr float video_rate = 20; // changes a second
 constexpr uint8_t video_changes = 4;
+constexpr int video_blocks = 8;
 constexpr uint64_t after_scroll_ms = 1250;
 // It gets sharp once it has stood still for so long: five changes a second are no video.
 constexpr uint64_t still_after_ms = 200;
@@ -247,6 +250,17 @@ struct picture_coder_t::state_t {
                sharp_at(right, top) && sharp_at(left, bottom) && sharp_at(right, bottom);
     }
 
+    // Two of its neighbours are a video's, as in the corner of one. What stands beside it has one.
+    bool is_amid_video(uint32_t index) const {
+        const uint32_t column = index % columns;
+        const uint32_t row = index / columns;
+        return (column > 0 && tiles[index - 1].is_video) +
+                   (column + 1 < columns && tiles[index + 1].is_video) +
+                   (row > 0 && tiles[index - columns].is_video) +
+                   (row + 1 < rows && tiles[index + columns].is_video) >=
+               2;
+    }
+
     std::vector<work_t> find_work(const news_t& news, uint64_t now_ms);
     void weigh(std::vector<work_t>& works, const news_t& news, uint64_t now_ms);
     void leave_to_later(std::vector<work_t>& works, const news_t& news);
@@ -409,7 +423,10 @@ void picture_coder_t::state_t::weigh(std::vector<work_t>& works, const news_t& n
         tile_memory_t& tile = tiles[work.index];
         if (tile.changed_ms == now_ms) {
             tile.photos = work.content < photo_content ? 0 : work.is_hot ? std::min(tile.photos + 1, 255) : 1;
-            tile.is_video |= can_start && !work.moved && tile.photos >= video_changes;
+            tile.is_video |=
+                can_start && !work.moved &&
+                (tile.photos >= video_changes ||
+                 (work.is_hot && std::popcount(work.changed) >= video_blocks && is_amid_video(work.index)));
         }
         if (tile.is_video)
             video_ms = now_ms;

@@ -161,6 +161,37 @@ TEST(picture_coding, shows_a_video_that_begins_again) {
     }
 }
 
+// A part of a film that has been dark until now is blurred at once. Text beside it that flies past isn't.
+TEST(picture_coding, tells_what_is_amid_a_video_from_what_is_beside_it) {
+    test_line_t line;
+    line.settings.mode = pixel_mode_t(9);
+    desk_t desk({512, 320});
+    const rect_t amid(128, 128, 256, 192);
+    const rect_t beside(384, 128, 512, 192);
+    const auto wrong_in = [&](const rect_t& area) {
+        surface_t wanted(area.extent(), desk.picture.format());
+        surface_t seen(area.extent(), desk.picture.format());
+        wanted.copy_rect(desk.picture, area, {});
+        seen.copy_rect(line.seen(), area, {});
+        return wrong_pixels(wanted, seen);
+    };
+    for (int i = 0; i < 75; ++i) {
+        desk.play_video({64, 64, 384, 128});
+        desk.play_video({64, 192, 384, 256});
+        desk.play_video({64, 128, 128, 192});
+        desk.play_video({256, 128, 384, 192});
+        for (int32_t y = 0; i >= 70 && y < 64; y += 12) {
+            desk.write(amid.top_left() + point_t{0, y}, 16);
+            desk.write(beside.top_left() + point_t{0, y}, 16);
+        }
+        line.show(copy_of(desk.picture));
+        EXPECT_EQ(wrong_in(beside), 0u) << i;
+    }
+    EXPECT_GT(wrong_in(amid), 0u);
+    EXPECT_TRUE(line.rest());
+    EXPECT_EQ(wrong_in(amid), 0u);
+}
+
 // Where it changes a little, every second picture is enough. None waits for longer, and the last one comes.
 TEST(picture_coding, is_never_two_pictures_behind_a_video) {
     test_line_t line;
