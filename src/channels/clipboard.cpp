@@ -154,8 +154,7 @@ void clipboard_t::on_copied(const copied_t& copied) {
     const bool can_go = copied.kind == copied_t::text || copied.kind == copied_t::picture;
     held_ = can_go ? copied : copied_t();
     const std::optional<arrival_t> early = std::exchange(early_, std::nullopt);
-    const ref_ptr<local::route_t> route = session_.route();
-    const bool is_from_there = !copied.origin.is_empty() && route && copied.origin == route->fingerprint;
+    const bool is_from_there = files_.is_from_there(copied);
     if (is_from_there) {
         last_ = copied.id;
         unseen_ = 0;
@@ -178,8 +177,7 @@ void clipboard_t::on_copied(const copied_t& copied) {
 
 // What this session's viewer has copied before may come once more.
 void clipboard_t::on_put(const copied_t& copied) {
-    const ref_ptr<local::route_t> route = session_.route();
-    const bool is_from_there = route && copied.origin == route->fingerprint;
+    const bool is_from_there = files_.is_from_there(copied);
     held_ = is_from_there && copied.kind != copied_t::files ? copied : copied_t(); // the others can't be sent
     if (is_from_there)
         return;

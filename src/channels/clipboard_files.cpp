@@ -103,14 +103,17 @@ void clipboard_files_t::on_line_changed() {
 
 // --- From here
 
+bool clipboard_files_t::is_from_there(const copied_t& copied) const {
+    const ref_ptr<local::route_t> route = session_.route();
+    return !copied.origin.is_empty() && route && copied.origin == route->fingerprint;
+}
+
 void clipboard_files_t::on_copied(const copied_t& copied) {
     const uint64_t now = monotonic_ms();
     const bool is_taken_over = copied.id == last_ && now - last_ms_ < takeover_ms;
-    const ref_ptr<local::route_t> route = session_.route();
-    const bool is_from_there = !copied.origin.is_empty() && route && copied.origin == route->fingerprint;
     last_ = copied.id;
     last_ms_ = now;
-    if (copied.kind == copied_t::files && !is_taken_over && !is_from_there)
+    if (copied.kind == copied_t::files && !is_taken_over && !is_from_there(copied))
         strand_->post([this, uris = copied.bytes] { offer(uris); });
 }
 

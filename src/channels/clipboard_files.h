@@ -33,6 +33,7 @@ public:
     offered_files_t state() const;
     void fetch(); // once they are there, it opens their folder again
     const std::vector<peer::transfer_t>& transfers() const { return transfers_; } // all since the beginning
+    bool is_from_there(const copied_t& copied) const;                             // also what is no file
     void on_copied(const copied_t& copied);                                       // here
     void on_other_content();                                                      // was copied there
     void take_back(); // what the host's clipboard holds thanks to the viewer
