@@ -6,10 +6,8 @@
 #include <cstdio>
 
 #include "app/roles.h"
-#include "app/service_client.h"
+#include "app/window_process.h"
 #include "ui/messages/message_tile.h"
-#include "ui/toolkit/gtk_thread.h"
-#include "ui/toolkit/texts.h"
 #include "ui/toolkit/window.h"
 
 namespace app {
@@ -52,21 +50,12 @@ int run_message_window(const process_start_t& start, const role_t& role) {
     if (!link.is_valid() || !start.installation.load_settings(role.mode, role.settings, settings))
         return 1;
     try {
-        gtk_thread_t ui;
-        set_translations(load_translations(settings));
-        worker_pool_t pool(1);
-        pool.start();
-        lasting_sender_t lasting;
-        service_client_t service(
-            start.installation, pool, std::move(link), settings, ipc::role_t::message_window);
-        service.set_end_handler([&ui] { ui.quit(); });
-        if (!service.start())
+        window_process_t process(start, std::move(link), settings, ipc::role_t::message_window);
+        if (!process.connect())
             return 1;
-        lasting.set_service(&service.channel());
-        msg_channel_store messages(lasting, settings, ui, pool.workers());
-        const message_window_t window(messages, ui);
-        ui.run();
-        lasting.set_service(nullptr);
+        msg_channel_store messages(process.service, settings, process.ui, process.pool.workers());
+        const message_window_t window(messages, process.ui);
+        process.ui.run();
         return 0;
     } catch (const exception_t& exception) {
         std::fprintf(stderr, "%s\n", exception.what());

@@ -7,10 +7,9 @@
 #include <cstdlib>
 #include <optional>
 
-#include "app/process_launcher.h"
 #include "app/roles.h"
-#include "app/service_client.h"
 #include "app/tray_records.h"
+#include "app/window_process.h"
 #include "base/system/user.h"
 #include "config/program_texts.h"
 #include "desktop/bus_thread.h"
@@ -18,9 +17,7 @@
 #include "desktop/privacy_wallpaper.h"
 #include "roster/identity_reporter.h"
 #include "services/found_proxies.h"
-#include "ui/toolkit/gtk_thread.h"
 #include "ui/toolkit/status_icon.h"
-#include "ui/toolkit/texts.h"
 
 namespace app {
 
@@ -81,26 +78,20 @@ int run_tray(const process_start_t& start, const role_t& role) {
     bus_thread_t bus; // only now: the settings would be those of whoever is at the screen
     follow_login_sessions(bus);
     try {
-        gtk_thread_t ui;
-        set_translations(load_translations(settings));
-        worker_pool_t pool(1);
-        pool.start();
-        lasting_sender_t lasting;
-        service_client_t service(start.installation, pool, std::move(link), settings, ipc::role_t::control);
-        service.set_end_handler([&ui] { ui.quit(); });
-        if (!service.start())
+        window_process_t process(start, std::move(link), settings, ipc::role_t::control);
+        if (!process.connect())
             return 0; // this desktop has an icon
+        gtk_thread_t& ui = process.ui;
         rescue_wallpaper();
-        const identity_reporter_t identity(lasting, settings, pool.workers());
-        const proxy_reporter_t proxies(lasting, settings);
-        lasting.set_service(&service.channel());
-        std::optional<tray_t> tray(std::in_place, start.installation, settings, lasting, ui);
+        const identity_reporter_t identity(process.service, settings, process.pool.workers());
+        const proxy_reporter_t proxies(process.service, settings);
+        std::optional<tray_t> tray(std::in_place, start.installation, settings, process.service, ui);
         msg_port_t port(ui);
         port.open();
         const config_observer_t language(settings, string_array_t{"kl.ui.lang"}, [&] {
             port.post([&] {
                 set_translations(load_translations(settings));
-                tray.emplace(start.installation, settings, lasting, ui);
+                tray.emplace(start.installation, settings, process.service, ui);
             });
         });
 
@@ -120,7 +111,6 @@ int run_tray(const process_start_t& start, const role_t& role) {
         }
         ui.run();
         finder.stop();
-        lasting.set_service(nullptr);
         if (is_outdated)
             start_newer(start.installation, {"--tray"});
         return 0;

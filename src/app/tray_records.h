@@ -1,6 +1,6 @@
 #pragma once
 
-#include "protocol/packet.h"
+#include "ipc/records.h"
 
 namespace ipc {
 
