@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/errors/call_logged.h"
+#include "ui/toolkit/accessible_type.h"
 #include "ui/toolkit/asked_for.h"
 #include "ui/toolkit/control.h"
 #include "ui/toolkit/valid_text.h"
@@ -93,9 +94,7 @@ gboolean act(AtkAction* action, gint /*index*/) {
     return TRUE;
 }
 
-GType make_accessible_type(GType parent) {
-    GTypeQuery about;
-    g_type_query(parent, &about);
+GType make_control_type(GType parent) {
     const GClassInitFunc fill_class = [](gpointer type, gpointer /*data*/) {
         parent_class = ATK_OBJECT_CLASS(g_type_class_peek_parent(type));
         ATK_OBJECT_CLASS(type)->get_name = get_name;
@@ -106,16 +105,8 @@ GType make_accessible_type(GType parent) {
         static_cast<AtkActionIface*>(type)->get_name = action_name;
         static_cast<AtkActionIface*>(type)->do_action = act;
     };
-    const GType made = g_type_register_static_simple(parent,
-                                                     "KelvaneControlAccessible",
-                                                     about.class_size,
-                                                     fill_class,
-                                                     about.instance_size,
-                                                     nullptr,
-                                                     static_cast<GTypeFlags>(0));
-    const GInterfaceInfo actions = {fill_actions, nullptr, nullptr};
-    g_type_add_interface_static(made, ATK_TYPE_ACTION, &actions);
-    return made;
+    return make_accessible_type(
+        parent, "KelvaneControlAccessible", fill_class, ATK_TYPE_ACTION, fill_actions);
 }
 
 AtkObject* get_accessible(GtkWidget* box) {
@@ -127,7 +118,7 @@ AtkObject* get_accessible(GtkWidget* box) {
     const GType parent = atk_object_factory_get_accessible_type(factory);
     AtkObject* made = nullptr;
     if (g_type_is_a(parent, GTK_TYPE_ACCESSIBLE)) {
-        static const GType type = make_accessible_type(parent);
+        static const GType type = make_control_type(parent);
         made = ATK_OBJECT(g_object_new(type, nullptr));
         atk_object_initialize(made, box);
         if (const control_t* const control = control_of(box))

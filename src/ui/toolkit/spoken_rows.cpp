@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "base/errors/call_logged.h"
+#include "ui/toolkit/accessible_type.h"
 #include "ui/toolkit/valid_text.h"
 
 namespace app {
@@ -215,8 +216,6 @@ GType list_type(GType parent) {
     const std::string name = std::string("KelvaneSpoken") + g_type_name(parent);
     if (const GType known = g_type_from_name(name.c_str()))
         return known;
-    GTypeQuery about;
-    g_type_query(parent, &about);
     const GClassInitFunc fill_class = [](gpointer made, gpointer) {
         ATK_OBJECT_CLASS(made)->get_n_children = [](AtkObject* list) -> gint {
             const spoken_rows_t* const rows = rows_of(widget_of(list));
@@ -224,16 +223,7 @@ GType list_type(GType parent) {
         };
         ATK_OBJECT_CLASS(made)->ref_child = ref_item;
     };
-    const GType made = g_type_register_static_simple(parent,
-                                                     name.c_str(),
-                                                     about.class_size,
-                                                     fill_class,
-                                                     about.instance_size,
-                                                     nullptr,
-                                                     static_cast<GTypeFlags>(0));
-    const GInterfaceInfo selection = {fill_selection, nullptr, nullptr};
-    g_type_add_interface_static(made, ATK_TYPE_SELECTION, &selection);
-    return made;
+    return make_accessible_type(parent, name.c_str(), fill_class, ATK_TYPE_SELECTION, fill_selection);
 }
 
 // GTK's accessibility module, gail, is loaded only where somebody uses a screen reader. Its class knows what
