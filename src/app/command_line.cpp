@@ -82,24 +82,21 @@ constexpr struct {
     char_view_t option;
     bool command_line_args_t::*flag;
 } flags[] = {
-    {"--diagnostics", &command_line_args_t::diagnostics},
-    {"--new-install", &command_line_args_t::new_install},
-    {"--clean", &command_line_args_t::clean},
     {"--show-settings", &command_line_args_t::show_settings},
-    {"--dont-update", &command_line_args_t::dont_update},
     {"--fullscreen", &command_line_args_t::fullscreen},
     {"--silent", &command_line_args_t::silent},
     {"--with-password", &command_line_args_t::with_password},
-    {"--plain", &command_line_args_t::plain},
     {"--file-transfer", &command_line_args_t::file_transfer},
     {"--vpn", &command_line_args_t::vpn},
-    {"--raw-gdi", &command_line_args_t::raw_gdi},
     {"--auto-close", &command_line_args_t::auto_close},
-    {"--volatile", &command_line_args_t::is_volatile},
     {"--accept-invitation", &command_line_args_t::accept_invitation},
     {"--help", &command_line_args_t::help},
     {"-h", &command_line_args_t::help},
 };
+
+// Scripts may still give them, and nothing follows from them.
+constexpr char_view_t idle_flags[] = {
+    "--diagnostics", "--new-install", "--clean", "--dont-update", "--plain", "--raw-gdi", "--volatile"};
 
 // Options with a value that must be there.
 constexpr struct {
@@ -107,7 +104,7 @@ constexpr struct {
     uint32_t command_line_args_t::*number;
     const char* error;
 } numbers[] = {
-    {"--shm-id", &command_line_args_t::shm_id, "Invalid SHM ID."},
+    {"--shm-id", nullptr, "Invalid SHM ID."}, // nothing follows from it, either
     {"--welcome-session", &command_line_args_t::welcome_session, "Invalid welcome session."},
 };
 constexpr struct {
@@ -210,15 +207,18 @@ void command_line_args_t::parse(string_array_t arguments) {
             return argument.starts_with(entry.option);
         };
 
-        if (argument == "--attach" && has_next && string_parse_uint32(arguments.at(++i), attach))
-            continue;
+        uint32_t value = 0;
+        if (argument == "--attach" && has_next && string_parse_uint32(arguments.at(++i), value))
+            continue; // nothing follows from this one, too
         if (argument == "--connect" && has_next) {
             set_connect_address(arguments.at(++i));
             continue;
         }
         if (const auto found = std::ranges::find_if(numbers, begins_argument); found != std::end(numbers)) {
-            if (!has_next || !string_parse_uint32(arguments.at(++i), this->*found->number))
+            if (!has_next || !string_parse_uint32(arguments.at(++i), value))
                 throw parse_exception_t(found->error);
+            if (found->number)
+                this->*found->number = value;
             continue;
         }
         if (argument.starts_with("--settings")) {
@@ -265,6 +265,8 @@ void command_line_args_t::parse(string_array_t arguments) {
             this->*found->flag = true;
             continue;
         }
+        if (std::ranges::count(idle_flags, argument))
+            continue;
         constexpr char_view_t view_mode_option = "--view-mode=";
         if (argument.starts_with(view_mode_option)) {
             const auto number = signed_number(argument.substr(view_mode_option.size()));

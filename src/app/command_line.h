@@ -31,15 +31,11 @@ struct command_line_args_t {
 
     process_mode_t mode{0};
     uint32_t settings_type = 0; // the page of the settings that `--settings:NAME` opens
-    uint32_t attach = 0;
-    uint32_t shm_id = 0;
     uint32_t welcome_session = 0;
     int32_t view_mode = -1; // as in kl.image.viewmode, which counts without one
 
-    bool diagnostics = false, new_install = false, clean = false, show_settings = false, fullscreen = false,
-         silent = false, with_password = false, plain = false, file_transfer = false, vpn = false,
-         raw_gdi = false, auto_close = false, is_volatile = false, accept_invitation = false, help = false;
-    bool dont_update = true; // always
+    bool show_settings = false, fullscreen = false, silent = false, with_password = false,
+         file_transfer = false, vpn = false, auto_close = false, accept_invitation = false, help = false;
 
     string_t connect_address; // of the computer to call, as typed; "" for none
     string_t uri_password;    // what a link brings with it, as Base64

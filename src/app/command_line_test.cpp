@@ -87,14 +87,12 @@ TEST(command_line, refuses_what_makes_no_sense) {
 TEST(command_line, reads_the_values_of_options) {
     const command_line_args_t arguments = parse("--shm-id #1F --welcome-session 7 --attach 9 --view-mode=-2 "
                                                 "--user-path /a --global-cfg-path /b --plain --play /c");
-    EXPECT_EQ(arguments.shm_id, 31u);
     EXPECT_EQ(arguments.welcome_session, 7u);
-    EXPECT_EQ(arguments.attach, 9u);
     EXPECT_EQ(arguments.view_mode, -2);
     EXPECT_EQ(arguments.user_path, "/a");
     EXPECT_EQ(arguments.global_config_path, "/b");
     EXPECT_EQ(arguments.play_file, "/c");
-    EXPECT_TRUE(arguments.plain);
+    EXPECT_TRUE(arguments.unknown.is_empty());
     EXPECT_FALSE(arguments.fullscreen);
     EXPECT_EQ(parse("/my%20.kelvane").play_file, "/my%20.kelvane");
     EXPECT_EQ(parse("file:///my%20film.kelvane").play_file, "/my film.kelvane");

@@ -93,11 +93,6 @@ void pulse_t::remove(user_t& user) {
     });
 }
 
-sound_devices_t pulse_t::devices() const {
-    const std::lock_guard guard(mutex_);
-    return devices_;
-}
-
 bool pulse_t::is_settled() const {
     return monotonic_ms() - changed_ms_ >= settled_ms;
 }
@@ -224,10 +219,7 @@ void pulse_t::tell(sound_devices_t devices) {
         sources.standard = {};
     if (!outputs.has_same(devices_.outputs) || !sources.has_same(devices_.sources))
         changed_ms_ = monotonic_ms();
-    {
-        const std::lock_guard guard(mutex_);
-        devices_ = std::move(devices);
-    }
+    devices_ = std::move(devices);
     for (user_t* const user : std::vector(users_)) {
         if (std::ranges::find(users_, user) != users_.end()) // an earlier one may have removed it
             user->on_devices();

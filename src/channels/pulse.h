@@ -1,6 +1,5 @@
 #pragma once
 
-#include <mutex>
 #include <vector>
 
 #include "base/names.h"
@@ -44,7 +43,7 @@ struct sound_devices_t {
 //
 //   pulse_t pulse;
 //   pulse.add(page);              > page.on_devices(), now and after each change
-//   pulse.devices().outputs
+//   pulse.known().outputs
 class pulse_t final : public dispatcher_t {
 public:
     class user_t {
@@ -66,7 +65,6 @@ public:
     // On any thread
     void add(user_t& user);
     void remove(user_t& user); // when it returns, no call to it runs any more
-    sound_devices_t devices() const;
 
     // Only on "sound"
     const sound_devices_t& known() const { return devices_; }
@@ -88,10 +86,9 @@ private:
     const log_source_t log_{"sound"};
     const pulse_library_t* const library_;
     pa_mainloop* const loop_;
-    mutable std::mutex mutex_; // guards the devices, which only "sound" changes
-    sound_devices_t devices_;
 
     // Only for "sound"
+    sound_devices_t devices_;
     std::vector<user_t*> users_;
     pa_context* context_ = nullptr;
     uint64_t look_at_ms_ = 0; // 0: never

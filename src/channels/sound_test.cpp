@@ -123,7 +123,11 @@ TEST_P(sound, leaves_no_recording_behind) {
                                        .hear = [&](auto) { is_heard = true; }};
     std::unique_ptr<pulse_stream_t> one;
     pulse.send([&] { one = std::make_unique<pulse_stream_t>(pulse, way); });
-    ASSERT_TRUE(eventually([&] { return pulse.devices().sources.find("speaker.monitor"); }));
+    ASSERT_TRUE(eventually([&] {
+        bool is_known = false;
+        pulse.send([&] { is_known = pulse.known().sources.find("speaker.monitor"); });
+        return is_known;
+    }));
     pulse.send([&] { // closed before the server has answered
         one->set_open(true);
         one->set_open(false);

@@ -456,10 +456,6 @@ std::unique_ptr<frame_consumer_t> screen_capture_t::create_consumer(const string
     return worker_->create_consumer(monitor, std::move(notify));
 }
 
-void screen_capture_t::request_full() {
-    worker_->request_full();
-}
-
 void screen_capture_t::set_damage_use(bool on, bool is_widened) {
     worker_->set_damage_use(on, is_widened);
 }

@@ -31,9 +31,6 @@ public:
     std::unique_ptr<frame_consumer_t> create_consumer(const string_t& monitor,
                                                       callable_t<void()> notify = {});
 
-    // Looks at the whole screen once more. For when a reader has reason to doubt.
-    void request_full();
-
     // The settings kl.image.use_xdamage and kl.image.use_xdamage_hack. Without the X server's reports of
     // damage the whole screen is compared for each frame. `is_widened`: programs draw far beyond what is
     // reported.

@@ -2,6 +2,7 @@
 
 #include "channels/pulse.h"
 #include "ui/settings/controls.h"
+#include "ui/toolkit/choice_box.h"
 
 namespace app {
 

@@ -67,27 +67,6 @@ void setting_options_t<T>::show() {
     lock(*this, setting_.why_locked());
 }
 
-setting_choice_t::setting_choice_t(const settings_place_t& place, const string_t& key,
-                                   std::vector<choice_t> choices)
-    : choices_(std::move(choices)), setting_(place, key, {this, &setting_choice_t::show}) {
-    string_array_t texts;
-    for (const choice_t& choice : choices_)
-        texts.push(choice.text);
-    set_texts(texts);
-    on_choose([this] {
-        if (const auto index = chosen())
-            setting_.set(choices_[*index].value);
-    });
-    show();
-}
-
-void setting_choice_t::show() {
-    const auto found = std::ranges::find(choices_, setting_.get(), &choice_t::value);
-    choose(found == choices_.end() ? std::nullopt
-                                   : std::optional(static_cast<uint32_t>(found - choices_.begin())));
-    lock(*this, setting_.why_locked());
-}
-
 template <class T>
 setting_entry_t<T>::setting_entry_t(const settings_place_t& place, const string_t& key,
                                     const entry_style_t& style, form_t form)

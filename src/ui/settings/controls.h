@@ -2,7 +2,6 @@
 
 #include "config/setting.h"
 #include "ui/settings/page.h"
-#include "ui/toolkit/choice_box.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/gtk_thread.h"
 
@@ -82,22 +81,6 @@ private:
     radio_group_t group_;
     std::vector<std::pair<T, std::unique_ptr<radio_option_t>>> options_;
     watched_setting_t<T> setting_;
-};
-
-// One of several texts, from a list that drops down.
-class setting_choice_t final : public choice_box_t {
-public:
-    struct choice_t {
-        string_t value;
-        string_t text;
-    };
-    setting_choice_t(const settings_place_t& place, const string_t& key, std::vector<choice_t> choices);
-
-private:
-    void show();
-
-    const std::vector<choice_t> choices_;
-    watched_setting_t<string_t> setting_;
 };
 
 // A text or number to write. It is stored when the user goes on: by Return, to the next control, or away from

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/settings/controls.h"
+#include "ui/toolkit/choice_box.h"
 
 namespace app {
 

@@ -2,6 +2,7 @@
 
 #include "security/permission_profiles.h"
 #include "ui/settings/controls.h"
+#include "ui/toolkit/choice_box.h"
 
 namespace app {
 

@@ -806,24 +806,6 @@ TEST_F(settings, ask_before_what_is_not_applied_goes) {
     });
 }
 
-TEST_F(settings, are_chosen_from_texts) {
-    store.emplace();
-    files.start_administrator(*store);
-    dialog_area_t area{label("")};
-    setting_choice_t choice(place(area),
-                            "kl.ui.window_title",
-                            {{"Kelvane", "Plain"}, {"Office", "At work"}, {"Home", "At home"}});
-    window_t window({.title = "test", .size = {300, 200}}, column({.border = 20}, choice));
-    window.show();
-    use_windows([&](test_desktop_t& desktop) {
-        desktop.click("Plain");
-        desktop.click("At work");
-        EXPECT_TRUE(becomes("user.conf", "kl.ui.window_title=Office"));
-        store->write(layer_id_t::user, "kl.ui.window_title", "Home"); // by somebody else
-        desktop.wait_for("At home");
-    });
-}
-
 TEST_F(settings, are_grey_where_somebody_else_decides) {
     show(security, installation_t::of_computer);
     use_windows([&](test_desktop_t& desktop) {
