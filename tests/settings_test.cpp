@@ -495,12 +495,8 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
                         anna);
     host.begin();
     viewer.begin();
-    const auto mentions = [&](const std::string& part) {
-        return std::ranges::any_of(viewer.desktop.shown(), [&](const auto& shown) {
-            return shown.text.find(part) != shown.text.npos;
-        });
-    };
-    EXPECT_TRUE(eventually([&] { return mentions("Grandpa, ") && mentions(", Online"); }));
+    EXPECT_TRUE(eventually(
+        [&] { return viewer.desktop.mentions("Grandpa, ") && viewer.desktop.mentions(", Online"); }));
     const std::string known = relay.file("/tmp/relay/computers"), before = read_file(known);
     const char* const search = "Search the local network for other devices";
     const char* const hide = "Hide this device from other devices";
@@ -521,7 +517,7 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
         {viewer,
          "Security",
          {"Show the online status of remote devices"},
-         [&] { return eventually([&] { return !mentions(", Online"); }); }},
+         [&] { return eventually([&] { return !viewer.desktop.mentions(", Online"); }); }},
         {viewer,
          "Security",
          {search},
@@ -533,9 +529,12 @@ TEST_F(machines_test_t, does_in_networks_what_the_settings_say) {
          [&] {
              viewer.desktop.wait_for("Discovered");
              sleep_ms(5000); // who answers is shown after three seconds
-             return !mentions("Grandpa, ");
+             return !viewer.desktop.mentions("Grandpa, ");
          }},
-        {host, "Security", {hide}, [&] { return eventually([&] { return mentions("Grandpa, "); }); }},
+        {host,
+         "Security",
+         {hide},
+         [&] { return eventually([&] { return viewer.desktop.mentions("Grandpa, "); }); }},
         {host,
          "Security",
          {"Restrict access to your device to the following Kelvane addresses:", "Add an address"},

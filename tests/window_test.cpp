@@ -128,11 +128,7 @@ TEST_F(main_window, invites_others_without_a_mail_program) {
     desktop.wait_for("There is no mail program on this device. The invitation text has been copied instead: "
                      "paste it wherever you write to others.");
     desktop.press("ctrl+v"); // into the field of the other group
-    EXPECT_TRUE(eventually([&] {
-        return std::ranges::any_of(desktop.shown(), [&](const test_desktop_t::shown_t& shown) {
-            return shown.text.find("Please connect to this address:" + address) != std::string::npos;
-        });
-    }));
+    EXPECT_TRUE(eventually([&] { return desktop.mentions("Please connect to this address:" + address); }));
 }
 
 // Else the window would get the keyboard, and what is typed for the terminal.

@@ -190,6 +190,10 @@ public:
     std::vector<shown_t> shown() const;
     bool shows(const std::string& text) const { return find(text).has_value(); }
     std::optional<shown_t> find(const std::string& text) const; // by its text, else by its tooltip
+    bool mentions(const std::string& part) const {              // within a longer text
+        return std::ranges::any_of(
+            shown(), [&](const shown_t& shown) { return shown.text.find(part) != shown.text.npos; });
+    }
     shown_t wait_for(const std::string& text) const;
     void click(const std::string& text, int button = 1) { click(wait_for(text).place.center(), button); }
 

@@ -32,11 +32,7 @@ TEST_F(file_column, tells_that_a_copy_has_ended_with_its_session) {
     host.features.push_back(make_host_files);
     use_windows([&](test_desktop_t& desktop) {
         const auto shows = [&](const char* state) {
-            return eventually([&] {
-                return std::ranges::any_of(desktop.shown(), [&](const test_desktop_t::shown_t& shown) {
-                    return shown.text.find(state) != std::string::npos;
-                });
-            });
+            return eventually([&] { return desktop.mentions(state); });
         };
         const auto viewer = let_in(desktop);
         bring_back(desktop);

@@ -51,11 +51,7 @@ TEST_F(file_page, asks_one_question_after_the_other) {
             desktop.click("Upload");
         };
         const auto names = [&](const std::string& text) {
-            return eventually([&] {
-                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
-                    return shown.text.find(text) != std::string::npos;
-                });
-            });
+            return eventually([&] { return desktop.mentions(text); });
         };
         upload("a.txt");
         EXPECT_TRUE(names("a.txt (This device)"));

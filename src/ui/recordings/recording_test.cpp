@@ -81,10 +81,7 @@ TEST_F(recording_window, lists_the_folder_that_has_been_chosen_since) {
         open(main_page_kind_t::settings);
         settings.put(layer_id_t::system, "kl.recording.path", films.path());
         open(main_page_kind_t::recordings);
-        EXPECT_TRUE(eventually([&] {
-            return std::ranges::any_of(
-                desktop.shown(), [](const auto& shown) { return shown.text.starts_with("film 0.kelvane"); });
-        }));
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("film 0.kelvane"); }));
     });
 }
 

@@ -52,10 +52,6 @@ protected:
         const std::string id = std::to_string(100000000 + i);
         return "Anna " + id.substr(6) + ", " + id + ", Offline";
     }
-    static bool tells(const test_desktop_t& desktop, const std::string& part) { // within a longer text
-        return std::ranges::any_of(
-            desktop.shown(), [&](const auto& shown) { return shown.text.find(part) != std::string::npos; });
-    }
     ~address_book_page() override { page.reset(); }
 
     uint64_t book = 0;
@@ -450,11 +446,7 @@ TEST_F(address_book_page, forgets_what_has_moved_beside_a_refused_one) {
         desktop.click(row(2), 3);
         desktop.click("Move to Address Book...");
         desktop.click("OK");
-        EXPECT_TRUE(eventually([&] {
-            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
-                return shown.text.find("already exists") != std::string::npos;
-            });
-        }));
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("already exists"); }));
         desktop.click("Cancel");
         desktop.wait_for(row(1));
         EXPECT_TRUE(eventually([&] { return !desktop.shows(row(2)); }));
@@ -478,11 +470,7 @@ TEST_F(address_book_page, keeps_what_was_typed_beside_a_refused_one) {
         desktop.press("End");
         desktop.type(";10.0.0.1");
         desktop.press("Return");
-        EXPECT_TRUE(eventually([&] {
-            return std::ranges::any_of(desktop.shown(), [](const auto& shown) {
-                return shown.text.find("already exists") != std::string::npos;
-            });
-        }));
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("already exists"); }));
         EXPECT_TRUE(desktop.shows("100000001;10.0.0.1"));
     });
 }
@@ -511,7 +499,7 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.wait_for("New Address:");
         desktop.type("123456789");
         desktop.press("Return");
-        EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("There is no room for more entries."); }));
         EXPECT_TRUE(desktop.shows("123456789"));
         test_windows().thread.send([&] { relay.refusal = result_success; });
         desktop.press("Return");
@@ -523,7 +511,7 @@ TEST_F(address_book_page, says_why_the_relay_refuses_and_keeps_what_was_typed) {
         desktop.press("ctrl+a");
         desktop.type("Zoe");
         desktop.press("Return");
-        EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("There is no room for more entries."); }));
         test_windows().thread.send([&] { relay.refusal = result_success; });
         desktop.click("OK");
         desktop.wait_for("Zoe"); // in its field again
@@ -537,7 +525,7 @@ TEST_F(address_book_page, is_quiet_again_when_the_relay_answers) {
     open_page();
     use_windows([&](test_desktop_t& desktop) {
         desktop.wait_for(row(1));
-        const auto tells_trouble = [&] { return tells(desktop, "This did not work."); };
+        const auto tells_trouble = [&] { return desktop.mentions("This did not work."); };
         test_windows().thread.send([&] { relay.trouble = vorlix_internal_error; });
         desktop.click("Search");
         desktop.type("anna");
@@ -556,7 +544,7 @@ TEST_F(address_book_page, goes_on_telling_why_there_are_no_entries) {
     use_windows([&](test_desktop_t& desktop) {
         EXPECT_TRUE(eventually([&] { return ask([&] { return relay.questions; }) >= 3; })); // tags, too
         sleep_ms(500);
-        EXPECT_TRUE(eventually([&] { return tells(desktop, "This did not work."); })); // else gone for good
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("This did not work."); })); // else gone for good
     });
 }
 
@@ -869,7 +857,7 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
             desktop.type(typed);
             set([&] { relay.refusal = vorlix_roster_limit; });
             desktop.press("Return");
-            EXPECT_TRUE(eventually([&] { return tells(desktop, "There is no room for more entries."); }));
+            EXPECT_TRUE(eventually([&] { return desktop.mentions("There is no room for more entries."); }));
             EXPECT_TRUE(desktop.shows(typed));
             set([&] {
                 relay.refusal = result_success;
@@ -883,7 +871,7 @@ TEST_F(address_book_page, keeps_each_form_until_the_relay_agrees) {
                 set_service(true);
             });
             EXPECT_TRUE(
-                eventually([&] { return tells(desktop, "Kelvane is not connected to the server."); }));
+                eventually([&] { return desktop.mentions("Kelvane is not connected to the server."); }));
             EXPECT_TRUE(desktop.shows(typed));
             EXPECT_EQ(ask(books), before);
             set([&] { relay.loses_answers = true; });
