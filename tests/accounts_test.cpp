@@ -23,6 +23,7 @@
 #include "services/account.h"
 #include "services/invitations.h"
 #include "session/service_records.h"
+#include "test_window.h"
 
 namespace app {
 namespace {
@@ -64,17 +65,8 @@ public:
     void look_after() {
         if (!channel_ || !channel_->is_connected()) {
             disconnect();
-            link_end_t end = connect_to_service(folder_);
-            if (end.is_valid()) {
-                channel_.emplace(pool_, std::move(end));
-                channel_->add_handler(record_handler<ipc::settings_changed_t>(
-                    [this](const auto& changed) { settings.reload(changed->layer); }));
-                pool_.call_wait([this] { channel_->start(); });
-                ipc::hello_t hello;
-                hello.role = ipc::role_t::frontend;
-                channel_->send(hello);
+            if (connect_window(channel_, pool_, settings, folder_))
                 sender_.set_service(&*channel_);
-            }
         }
         ui.run_queued();
     }

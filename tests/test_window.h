@@ -19,6 +19,22 @@
 // For tests only.
 namespace app {
 
+// As a window's process does it. False where there is no service.
+inline bool connect_window(std::optional<ipc_channel_t>& channel, worker_pool_t& pool,
+                           config_store_t& settings, const string_t& folder) {
+    link_end_t end = connect_to_service(folder);
+    if (!end.is_valid())
+        return false;
+    channel.emplace(pool, std::move(end));
+    channel->add_handler(record_handler<ipc::settings_changed_t>(
+        [&settings](const auto& changed) { settings.reload(changed->layer); }));
+    pool.call_wait([&channel] { channel->start(); });
+    ipc::hello_t hello;
+    hello.role = ipc::role_t::frontend;
+    channel->send(hello);
+    return true;
+}
+
 // The service of a computer, and the process of one window there, whose thread is the test's.
 class test_window_t {
 public:
@@ -49,17 +65,8 @@ public:
     void look_after() {
         if (!channel_ || !channel_->is_connected()) {
             disconnect();
-            link_end_t end = connect_to_service(folder_.path());
-            if (end.is_valid()) {
-                channel_.emplace(pool_, std::move(end));
-                channel_->add_handler(record_handler<ipc::settings_changed_t>(
-                    [this](const auto& changed) { settings.reload(changed->layer); }));
-                pool_.call_wait([this] { channel_->start(); });
-                ipc::hello_t hello;
-                hello.role = ipc::role_t::frontend;
-                channel_->send(hello);
+            if (connect_window(channel_, pool_, settings, folder_.path()))
                 service.set_service(&on_connected(*channel_));
-            }
         }
         ui.run_queued();
     }

@@ -78,6 +78,12 @@ inline test_windows_t& test_windows() { // GTK can't change its display, so ther
     return windows;
 }
 
+inline std::string asked(const std::function<std::string()>& question) { // on the thread of the windows
+    std::string answer;
+    test_windows().thread.send([&] { answer = question(); });
+    return answer;
+}
+
 // Until the window manager has given it the keyboard, keys go elsewhere.
 inline void wait_for_keys(const window_t& window) {
     EXPECT_TRUE(eventually([&] {

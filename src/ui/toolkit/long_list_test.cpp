@@ -13,12 +13,6 @@
 namespace app {
 namespace {
 
-std::string asked(const std::function<std::string()>& question) { // on the thread of the windows
-    std::string answer;
-    test_windows().thread.send([&] { answer = question(); });
-    return answer;
-}
-
 // Selects, scrolls, finds, renames and deletes among 100,000 files, which others change meanwhile.
 TEST(long_list, is_used_by_keyboard_and_pointer_while_rows_come_and_go) {
     test_windows();

@@ -13,12 +13,6 @@
 namespace app {
 namespace {
 
-std::string asked(const std::function<std::string()>& question) { // on the thread of the windows
-    std::string answer;
-    test_windows().thread.send([&] { answer = question(); });
-    return answer;
-}
-
 TEST(settings_page, is_used_by_keyboard_alone) {
     test_windows();
     trial_settings_t page;
