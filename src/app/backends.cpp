@@ -99,7 +99,7 @@ ref_ptr<ipc_port_t> backends_t::open(const login_session_t& screen, fiber::deadl
         }
         const process_handle_t process = backend->second.process;
         if (process.is_set()) {
-            const auto link = open_link(process, deadline);
+            auto link = open_link(process, deadline);
             if (link || is_new)
                 return link;
         }

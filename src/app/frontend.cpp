@@ -31,7 +31,7 @@ public:
         runner_.start();
         runner_.x11().watch_add(end_signal(), {this, [this] { ui_.quit(); }});
     }
-    ~frontend_t() {
+    ~frontend_t() override {
         runner_.x11().watch_remove(end_signal(), this);
         window_.reset();
         messages_.reset();

@@ -20,7 +20,7 @@ string_t find_user_picture() {
     if (account.bad())
         throw exception_t("Could not read user config file");
     // Where that is for root alone, everybody can still read the picture.
-    if (const string_t own = accounts + "icons/" + user; !account.is_open() && path_exists(own))
+    if (string_t own = accounts + "icons/" + user; !account.is_open() && path_exists(own))
         return own;
 
     const string_t home = std::getenv("HOME");

@@ -62,7 +62,7 @@ string_t file_for(const desktop_shortcut_t& shortcut) {
     if (shortcut.id != 0)
         return user_folder_file_path(string_format("%i.desktop", static_cast<int32_t>(shortcut.id)));
     for (const string_t& name : dir_list(user_folder_file_path({}))) {
-        const string_t path = user_folder_file_path(name);
+        string_t path = user_folder_file_path(name);
         if ((name == "0.desktop" || name.wildcard_match("0-*.desktop")) && calls(path, shortcut.address))
             return path;
     }

@@ -117,7 +117,7 @@ private:
         address.remove_prefix(found + key.size());
         address = address.substr(0, address.find_first_of(",;"));
         char* const path = g_uri_unescape_segment(address.data(), address.data() + address.size(), nullptr);
-        const std::filesystem::path result(path ? path : "");
+        std::filesystem::path result(path ? path : "");
         g_free(path);
         return result;
     }

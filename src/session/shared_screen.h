@@ -27,7 +27,7 @@ public:
         callable_t<void()> on_monitor;  // monitor() has changed
     };
     shared_screen_t(shared_desktop_t& desktop, worker_pool_t& pool, session_channel_t& peer, owner_t owner);
-    ~shared_screen_t(); // after the channel has stopped
+    ~shared_screen_t() override; // after the channel has stopped
 
     void add_guests(std::vector<pointer_guest_t*> guests); // of the viewer's pointer, before the link starts
     void stop_input();                                     // for good: the guests hear nothing more

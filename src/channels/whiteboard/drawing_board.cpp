@@ -264,7 +264,9 @@ void drawing_board_t::shrink_shape() {
 tile_set_t drawing_board_t::covered_tiles() const {
     constexpr int32_t columns = 512; // of the largest X screen
     std::vector<bool> is_covered(size_t{columns} * columns);
-    const auto number = [](tile_t tile) { return static_cast<size_t>(tile.row * columns + tile.column); };
+    const auto number = [](tile_t tile) {
+        return static_cast<size_t>(tile.row) * columns + static_cast<size_t>(tile.column);
+    };
     tile_set_t tiles;
     for (const auto& [viewer, layer] : layers_) {
         for (const drawing_t& drawing : layer.drawings) {

@@ -7,7 +7,7 @@ namespace app {
 title_strip_t::title_strip_t(window_t& window, callable_t<void()> minimize, callable_t<void()> close)
     : container_t(gtk_event_box_new()), window_(window) {
     constexpr color_t blue = rgb(130, 168, 214);
-    constexpr color_t dark_blue = rgb(78, 118, 168);
+    static constexpr color_t dark_blue = rgb(78, 118, 168);
     const auto strip_button = [](const char* drawing, callable_t<void()> clicked) {
         return std::make_unique<icon_button_t>(icon_button_style_t{.drawing = {drawing, 16, white},
                                                                    .hovered = white,

@@ -114,7 +114,7 @@ std::unique_ptr<dialog_t> unsaved_dialog(callable_t<void()> given_up);
 class dialog_area_t : public column_t, public dialog_host_t {
 public:
     explicit dialog_area_t(child_t content);
-    ~dialog_area_t();
+    ~dialog_area_t() override;
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
     void close_dialog() override; // that shows
     void close(const dialog_t& dialog);
