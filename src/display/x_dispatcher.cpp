@@ -67,7 +67,8 @@ void x_dispatcher_t::on_wait(bool begins) {
 }
 
 void x_dispatcher_t::pump() {
-    for (int left = XPending(display_); left > 0; --left) { // no more: posted calls have their turn, too
+    // No more: posted calls have their turn, too. A handler may have taken some.
+    for (int left = XPending(display_); left > 0 && XEventsQueued(display_, QueuedAlready) > 0; --left) {
         XEvent event;
         XNextEvent(display_, &event);
         if (event.type != GenericEvent) {
@@ -77,6 +78,12 @@ void x_dispatcher_t::pump() {
             XFreeEventData(display_, &event.xcookie);
         }
     }
+}
+
+void x_dispatcher_t::catch_up(int event_type) {
+    XSync(display_, False);
+    for (XEvent event; XCheckTypedEvent(display_, event_type, &event);)
+        dispatch(event);
 }
 
 void x_dispatcher_t::dispatch(XEvent& event) {

@@ -41,6 +41,10 @@ public:
     void add_handler(int event_type, event_handler_t handler);
     void remove_handler(int event_type, const void* bound_object);
 
+    // On "x11": all events of this type that the server has sent reach their handlers now, before what else
+    // waits.
+    void catch_up(int event_type);
+
     // The numbers in a property of the root window, by the atoms of its name and its type. None where there
     // is no such property.
     std::vector<unsigned long> root_property(unsigned long name, unsigned long type, bool deletes = false);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <ranges>
-#include <vector>
 
 #include "input/input_devices.h"
 #include "input/keysyms.h"
@@ -57,14 +56,6 @@ void borrowed_keys_t::read_keymap() {
 }
 
 void borrowed_keys_t::on_event(XEvent& event) {
-    if (noted_)
-        --noted_;
-    else
-        note(event, 0);
-}
-
-// So many of the waiting events are noted already, with this one.
-void borrowed_keys_t::note(XEvent& event, size_t noted) {
     XkbEvent& xkb = reinterpret_cast<XkbEvent&>(event);
     if (xkb.any.device == injected_keyboard_) // it tells of the same changes
         return;
@@ -87,7 +78,7 @@ void borrowed_keys_t::note(XEvent& event, size_t noted) {
             continue;
         meaning_t meaning{.since = static_cast<uint32_t>(xkb.any.time),
                           .keycode = static_cast<uint8_t>(key),
-                          .is_known = is_used && !is_lent_anew(key, noted),
+                          .is_known = is_used && !is_lent_anew(key),
                           .keysyms = {}};
         // It is given back. A key of the same moment came before that, unless it was lent anew in that
         // moment.
@@ -112,43 +103,28 @@ void borrowed_keys_t::note(XEvent& event, size_t noted) {
         meanings_.pop_front();
 }
 
-// What has come and isn't dispatched yet. It stays in the queue, since others wait for it, too.
-std::vector<XEvent> borrowed_keys_t::waiting_events() const {
+// Then the keymap tells of a later loan already, of which an event waits.
+bool borrowed_keys_t::is_lent_anew(int key) const {
     struct search_t {
-        int type;
-        std::vector<XEvent> found;
-    } search{xkb_event_, {}};
-    const auto collect = [](Display* /*display*/, XEvent* event, char* argument) {
-        auto* const wanted = reinterpret_cast<search_t*>(argument);
-        if (event->type == wanted->type)
-            wanted->found.push_back(*event);
-        return False;
+        const borrowed_keys_t& keys;
+        int key;
+        bool has_found = false;
+    } search{*this, key};
+    const auto look = [](Display* /*display*/, XEvent* event, char* argument) {
+        auto& wanted = *reinterpret_cast<search_t*>(argument);
+        wanted.has_found |= wanted.keys.is_about(*event, wanted.key);
+        return False; // it stays there
     };
     XEvent none;
-    XCheckIfEvent(x11_.display(), &none, collect, reinterpret_cast<char*>(&search));
-    return search.found;
+    XCheckIfEvent(x11_.display(), &none, look, reinterpret_cast<char*>(&search));
+    return search.has_found;
 }
 
-// Then the keymap tells of a later loan already.
-bool borrowed_keys_t::is_lent_anew(int key, size_t noted) const {
-    const std::vector<XEvent> events = waiting_events();
-    return std::any_of(events.begin() + static_cast<ptrdiff_t>(std::min(noted, events.size())),
-                       events.end(),
-                       [&](const XEvent& event) {
-                           const XkbEvent& xkb = reinterpret_cast<const XkbEvent&>(event);
-                           return xkb.any.xkb_type == XkbMapNotify && xkb.any.device != injected_keyboard_ &&
-                                  xkb.map.changed & XkbKeySymsMask && key >= xkb.map.first_key_sym &&
-                                  key < xkb.map.first_key_sym + xkb.map.num_key_syms;
-                       });
-}
-
-// The window may have heard of the key before this has heard of the change.
-void borrowed_keys_t::catch_up() {
-    XSync(x11_.display(), False);
-    std::vector<XEvent> events = waiting_events();
-    for (size_t i = noted_; i < events.size(); ++i)
-        note(events[i], i + 1);
-    noted_ = events.size();
+bool borrowed_keys_t::is_about(const XEvent& event, int key) const {
+    const XkbEvent& xkb = reinterpret_cast<const XkbEvent&>(event);
+    return event.type == xkb_event_ && xkb.any.xkb_type == XkbMapNotify &&
+           xkb.any.device != injected_keyboard_ && xkb.map.changed & XkbKeySymsMask &&
+           key >= xkb.map.first_key_sym && key < xkb.map.first_key_sym + xkb.map.num_key_syms;
 }
 
 const borrowed_keys_t::meaning_t* borrowed_keys_t::find_meaning(uint8_t keycode, uint32_t time) const {
@@ -181,7 +157,7 @@ void borrowed_keys_t::correct(view_key_event_t& event) {
     if (!event.is_down) // it goes up as it went down
         return;
     x11_.send([&] {
-        catch_up();
+        x11_.catch_up(xkb_event_); // the window may have heard of the key before this of its change
         if (own_[event.keycode])
             return find_command(event);
         const meaning_t* const meaning = find_meaning(event.keycode, event.time);

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <vector>
 
 #include "base/names.h"
 #include "display/x_dispatcher.h"
@@ -44,11 +43,9 @@ private:
 
     void read_keymap();
     void on_event(_XEvent& event);
-    std::vector<_XEvent> waiting_events() const;
-    void note(_XEvent& event, size_t noted);
-    bool is_lent_anew(int key, size_t noted) const;
+    bool is_lent_anew(int key) const;
+    bool is_about(const _XEvent& event, int key) const;
     const meaning_t* find_meaning(uint8_t keycode, uint32_t time) const;
-    void catch_up();
     void find_command(view_key_event_t& event) const;
 
     x_dispatcher_t& x11_;
@@ -60,7 +57,6 @@ private:
     std::bitset<256> own_;                       // keys with a meaning of their own: nobody borrows these
     std::array<unsigned long, 256> own_since_{}; // by the request that has brought the keymap
     std::deque<meaning_t> meanings_;             // the newest is the last
-    size_t noted_ = 0;                           // events that still wait to be dispatched
 };
 
 } // namespace app
