@@ -21,8 +21,9 @@ constexpr milliseconds_t shortest_round{50}; // a router that lets several packe
 constexpr milliseconds_t shortest_period{2000};
 constexpr double rounds_in_period = 20;
 constexpr milliseconds_t least_pause{10}; // between the last answer and more bytes: the line waits for us
-constexpr double fast_rate = 500;         // bytes a ms, which tell of a line that was never busy
-constexpr uint32_t settling_rounds = 4;   // after a queue was drained, or should have been
+constexpr double fast_rate = 1500; // bytes a ms: a line that carries so much is never busy with a picture
+constexpr milliseconds_t shortest_burst{20}; // of such a line
+constexpr uint32_t settling_rounds = 4;      // after a queue was drained, or should have been
 
 } // namespace
 
@@ -33,8 +34,10 @@ bool congestion_window_t::wants_mark(uint64_t sent) const {
 }
 
 void congestion_window_t::add_mark(uint64_t sent, moment_t now) {
-    if (marks_.empty() && now - last_answer_ >= least_pause)
-        round_ = {.begin = now, .sent_at = now, .arrived = arrived_, .is_busy = false};
+    if (size_ != UINT32_MAX && marks_.empty() && now - last_answer_ >= least_pause) {
+        const moment_t first_answer = now + std::chrono::duration_cast<moment_t::duration>(shortest());
+        round_ = {.begin = first_answer, .sent_at = now, .arrived = arrived_, .is_busy = false};
+    }
     marks_.push_back({sent, now});
     last_mark_ = sent;
 }
@@ -66,7 +69,8 @@ void congestion_window_t::set_arrived(uint64_t arrived, uint64_t sent, bool has_
         arrived_ = last_mark_ = sent; // what is on its way already has no marks
         period_begin_ = now;
     } else if (now - round_.begin < least) {
-        return take_least(static_cast<double>(arrived_ - round_.arrived) / std::max(elapsed, least).count());
+        const milliseconds_t time = std::max(elapsed, rate() > 0 ? least : shortest_burst);
+        return take_least(static_cast<double>(arrived_ - round_.arrived) / time.count());
     } else {
         end_round(now, elapsed);
     }

@@ -102,7 +102,7 @@ TEST(congestion_window, knows_a_fast_line_by_one_picture) {
         for (uint32_t i = 0; i < 20; ++i)
             line.run(0.5, 500);
         line.run(1, 100'000);
-        EXPECT_GT(line.window.rate(), 500);
+        EXPECT_GT(line.window.rate(), 1500);
     }
 }
 
