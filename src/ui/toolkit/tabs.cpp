@@ -1,6 +1,7 @@
 #include "ui/toolkit/tabs.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "base/errors/exception.h"
 #include "ui/toolkit/field_name.h"
@@ -41,6 +42,18 @@ public:
             image_.set(drawing);
         image_.set_visible(static_cast<bool>(drawing));
     }
+    int32_t title_width() const {
+        PangoLayout* const whole = gtk_widget_create_pango_layout(label_.gtk(), label_.text().c_str());
+        int width = 0;
+        pango_layout_get_pixel_size(whole, &width, nullptr);
+        g_object_unref(whole);
+        return width;
+    }
+    void cut_title(int32_t widest) {
+        const int32_t room = title_width() > widest ? unscaled(widest) : -1;
+        if (std::exchange(title_room_, room) != room)
+            label_.set_size({room, -1});
+    }
     void show_cross(bool on) { cross_.set_visible(on); }
     void set_selected(bool on) {
         if (std::exchange(is_selected_, on) != on)
@@ -64,6 +77,7 @@ private:
     }
 
     bool is_selected_ = false;
+    int32_t title_room_ = -1; // as much as it needs
     label_t label_;
     image_t image_;
     icon_button_t cross_;
@@ -78,6 +92,7 @@ tab_view_t::tab_view_t()
       header_(column({}, strip_, toolbar_)), area_({.panel = {.background = white}}) {
     strip_.add(logo_, filler(), strip_end_);
     column_t::add(header_, grow(area_));
+    signals_t(this, strip_.gtk()).connect<&tab_view_t::on_strip_placed>("size-allocate", true);
     signals_t(this, toolbar_.gtk()).connect<&tab_view_t::on_toolbar_expose>("expose-event");
     signals_t(this, area_.gtk()).connect<&tab_view_t::on_page_left>("remove", true);
 }
@@ -148,6 +163,28 @@ void tab_view_t::remove(size_t index) {
     if (!pages_.empty())
         return select(*pages_[index ? index - 1 : 0].page);
     call_handler(on_select_);
+}
+
+// On a small screen the titles share what there is, or the last tabs would lie below the buttons behind them.
+void tab_view_t::on_strip_placed(GdkRectangle* place) {
+    const int32_t usual = scaled(150), least = scaled(20);
+    std::vector<int32_t> titles;
+    for (const page_t& page : pages_)
+        titles.push_back(page.tab->title_width());
+    const auto width = [&titles](int32_t widest) {
+        return std::accumulate(titles.begin(), titles.end(), 0, [widest](int32_t sum, int32_t title) {
+            return sum + std::min(title, widest);
+        });
+    };
+    GtkRequisition needed;
+    gtk_widget_get_child_requisition(strip_.gtk(), &needed);
+    const int32_t room = place->width - (needed.width - width(std::min(widest_title_, usual)));
+    int32_t widest = usual;
+    while (widest > least && width(widest) > room)
+        widest -= scaled(5);
+    widest_title_ = widest;
+    for (const page_t& page : pages_)
+        page.tab->cut_title(widest);
 }
 
 void tab_view_t::on_logo(callable_t<void()> clicked, const string_t& tooltip) {

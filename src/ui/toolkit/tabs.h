@@ -57,11 +57,13 @@ private:
     page_t& find(const widget_t& page);
     void remove(size_t index);
     void on_page_left(GtkWidget* page);
+    void on_strip_placed(GdkRectangle* place);
     bool on_toolbar_expose(GdkEventExpose* event);
 
     std::vector<page_t> pages_;
     widget_t* selected_ = nullptr;
     bool is_ending_ = false;
+    int32_t widest_title_ = INT32_MAX; // in pixels
     callable_t<void()> on_select_;
     row_t strip_;
     link_area_t logo_;

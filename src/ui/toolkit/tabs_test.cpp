@@ -133,5 +133,29 @@ TEST(tab_view, is_used_by_its_tabs) {
     });
 }
 
+struct narrow_screen_t {
+    narrow_screen_t() { test_screen = {640, 400}; }
+};
+class tabs_on_a_narrow_screen : narrow_screen_t, public testing::Test {};
+
+TEST_F(tabs_on_a_narrow_screen, leave_the_buttons_behind_them_free) {
+    test_windows();
+    tab_view_t tabs;
+    button_t button("Menu");
+    tabs.strip_end().add(button);
+    for (const char* const title : {"New Session", "Session Recordings", "Address Book", "Settings"})
+        tabs.add(label(title), {.title = title, .drawing = {"gear"}});
+    window_t window({.title = "test", .size = {600, 200}}, tabs);
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        EXPECT_TRUE(eventually(
+            [&] { return desktop.wait_for("Settings").place.right < desktop.wait_for("Menu").place.left; }));
+        test_windows().thread.send(
+            [&] { tabs.set_title(*tabs.selected(), "A computer with quite a long name"); });
+        EXPECT_TRUE(eventually(
+            [&] { return desktop.wait_for("Settings").place.right < desktop.wait_for("Menu").place.left; }));
+    });
+}
+
 } // namespace
 } // namespace app
