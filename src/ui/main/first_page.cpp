@@ -142,7 +142,8 @@ void first_page_t::refresh() {
 
 // Address and status stand among the tiles, or in the column.
 void first_page_t::place_own() {
-    const bool has_column = !settings_.is_on("kl.roster.adv_view");
+    constexpr int32_t least_width = 760; // with the widest tile beside the column
+    const bool has_column = !settings_.is_on("kl.roster.adv_view") && screen_size().width >= least_width;
     if (std::exchange(has_column_, has_column) == has_column)
         return;
     tiles_.clear();

@@ -11,6 +11,10 @@ class narrow_window : narrow_screen_t, public main_window_test_t {};
 
 TEST_F(narrow_window, shows_whole_pages) {
     use_windows([&](test_desktop_t& desktop) {
+        settings.write(layer_id_t::user, "kl.roster.adv_view", "false"); // with a column beside the tiles
+        desktop.wait_for("Your Address");
+        sleep_ms(300);
+        EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << cut_texts();
         test_windows().thread.send([&] { window().show_page(main_page_kind_t::licences); });
         desktop.wait_for("Third Party License Information");
         EXPECT_TRUE(eventually([] { return cut_texts().empty(); })) << cut_texts();
