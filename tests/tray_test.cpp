@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
+#include <sstream>
 
+#include "config/resources.h"
+#include "config/translations.h"
 #include "desktop/test_bus.h"
 #include "test_people.h"
 
@@ -190,23 +194,87 @@ TEST_F(tray, is_there_for_as_long_as_its_user_wants) {
     EXPECT_TRUE(person.has("--local-service"));
 }
 
-TEST_F(tray, speaks_the_language_that_its_user_chooses) {
-    person_t person;
-    person.machine.output("echo 'kl.ui.window_title=" + std::string(title) + "' >>~/.kelvane/user.conf",
-                          test_machine_t::anna);
-    const child_process_t panel = open_panel(person);
-    const child_process_t settings = person.start({PROGRAM, "--settings:ui"});
-    const auto has_in_menu = [&](const char* text) {
+// Each text that shows still, and that reads otherwise by now.
+std::string texts_of(const translations_t& before, const translations_t& now, const person_t& person) {
+    std::set<std::string> old_texts, new_texts;
+    std::istringstream lines{std::string(embedded_resource("translations/en.txt"))};
+    for (std::string line; std::getline(lines, line);) {
+        const std::string key = line.substr(0, line.find('='));
+        old_texts.emplace(before.translate_key(key).view());
+        new_texts.emplace(now.translate_key(key).view());
+    }
+    std::string found;
+    for (const auto& shown : person.desktop.shown())
+        for (const std::string& text : {shown.text, shown.tooltip})
+            if (!text.empty() && old_texts.contains(text) && !new_texts.contains(text))
+                found += text + "\n";
+    return found;
+}
+
+class language_choice_t {
+public:
+    language_choice_t() {
+        person.machine.output("echo 'kl.ui.window_title=" + std::string(title) + "' >>~/.kelvane/user.conf",
+                              test_machine_t::anna);
+        programs_.push_back(open_panel(person));
+    }
+    void open(std::vector<std::string> arguments) { programs_.push_back(person.start(std::move(arguments))); }
+    void choose(const std::string& name) {
+        person.desktop.click(std::exchange(chosen_, name));
+        person.desktop.click(name);
+    }
+    bool has_in_menu(const string_t& text) {
         person.desktop.click(title, 3);
         sleep_ms(300);
-        const bool result = person.desktop.shows(text);
+        const bool result = person.desktop.shows(text.c_str());
         person.desktop.press("Escape");
         return result;
-    };
-    EXPECT_TRUE(eventually([&] { return has_in_menu("Quit"); }));
-    person.desktop.click("Auto-select");
-    person.desktop.click("Deutsch");
-    EXPECT_TRUE(eventually([&] { return has_in_menu("Beenden"); }));
+    }
+
+    person_t person;
+
+private:
+    std::vector<child_process_t> programs_;
+    std::string chosen_ = "Auto-select";
+};
+
+TEST_F(tray, speaks_the_language_that_its_user_chooses) {
+    language_choice_t user;
+    user.open({PROGRAM});
+    user.person.desktop.wait_for("Remote Device");
+    user.open({PROGRAM, "--settings:ui"});
+    EXPECT_TRUE(eventually([&] { return user.has_in_menu("Quit"); }));
+    user.choose("Deutsch");
+    EXPECT_TRUE(eventually([&] { return user.has_in_menu("Beenden"); }));
+    EXPECT_TRUE(user.person.desktop.shows("Remote Device")); // until he turns to the other window
+    EXPECT_TRUE(eventually([&] {
+        user.person.desktop.run({"sh",
+                                 "-c",
+                                 "for window in $(xdotool search --onlyvisible --name \"$0\"); do "
+                                 "xdotool windowactivate $window; sleep 1; done; true",
+                                 title});
+        return user.person.desktop.shows("Entferntes Gerät");
+    }));
+}
+
+// He tries one after the other. LANGUAGES=29 stands for all.
+TEST_F(tray, leaves_nothing_in_the_language_before) {
+    const char* const wanted = std::getenv("LANGUAGES");
+    const size_t count = wanted ? std::stoul(wanted) : 3;
+    language_choice_t user;
+    user.open({PROGRAM, "--settings:ui"});
+    for (size_t i = 1; i < count; ++i) {
+        const translations_t before(languages()[i - 1].code), now(languages()[i].code);
+        SCOPED_TRACE(now.language().code);
+        user.choose(now.language().name);
+        user.person.desktop.click(now.translate_key("kl.cfg.ui.lang.hint").c_str()); // "Please restart..."
+        EXPECT_TRUE(eventually([&] { return user.has_in_menu(now.translate_key("kl.menu.quit")); }));
+        std::string left;
+        EXPECT_TRUE(eventually([&] { return (left = texts_of(before, now, user.person)).empty(); },
+                               std::chrono::seconds(20)))
+            << left;
+        user.person.desktop.wait_for(now.language().name);
+    }
 }
 
 TEST_F(tray, belongs_to_who_is_at_the_screen) {

@@ -10,6 +10,7 @@
 #include "app/password_input.h"
 #include "app/process_launcher.h"
 #include "base/crypto/base64.h"
+#include "config/program_texts.h"
 #include "ui/main/failure_window.h"
 #include "ui/main/main_window.h"
 #include "ui/settings/names.h"
@@ -28,11 +29,13 @@ public:
         set_translations(load_translations(runner_.settings()));
         messages_.emplace(runner_.service(), runner_.settings(), ui, runner_.pool().workers());
         window_ = std::make_unique<main_window_t>(*this, !start.arguments.silent);
+        port_.open();
         runner_.start();
         runner_.x11().watch_add(end_signal(), {this, [this] { ui_.quit(); }});
     }
     ~frontend_t() override {
         runner_.x11().watch_remove(end_signal(), this);
+        port_.close();
         window_.reset();
         messages_.reset();
         ui_.flush(); // it is gone now, while the runner may still have to wait for a service that hangs
@@ -92,6 +95,14 @@ private:
                 replace({});
         });
     }
+    // Once its user turns to this window: a new one would come between him and what he does elsewhere.
+    void follow_language() {
+        constexpr uint32_t pause_ms = 300;
+        other_language_.stop();
+        if (&translations_t(wanted_language(runner_.settings())).language() == &translations().language())
+            return;
+        window_->has_focus() ? replace_when_free() : other_language_.start(pause_ms);
+    }
     void replace(string_array_t arguments) { // this program by one for that installation
         if (!window_->has_focus())
             arguments.push("--silent");
@@ -117,6 +128,14 @@ private:
     std::optional<msg_channel_store> messages_;
     std::unique_ptr<main_window_t> window_;
     ui_timer_t unused_{{this, &frontend_t::replace_when_free}};
+    ui_timer_t other_language_{{this, &frontend_t::follow_language}};
+    msg_port_t port_{ui_};
+    // The window in which its user chooses has a button for that. All others follow.
+    const config_observer_t language_{
+        runner_.settings(), string_array_t{"kl.ui.lang", "kl.ui.lang.auto"}, [this] {
+            if (!ui_.is_current()) // it comes from another process
+                port_.post({this, &frontend_t::follow_language});
+        }};
 };
 
 // Before there is a window, which would take the keyboard from the terminal.

@@ -88,7 +88,7 @@ int run_tray(const process_start_t& start, const role_t& role) {
         std::optional<tray_t> tray(std::in_place, start.installation, settings, process.service, ui);
         msg_port_t port(ui);
         port.open();
-        const config_observer_t language(settings, string_array_t{"kl.ui.lang"}, [&] {
+        const config_observer_t language(settings, string_array_t{"kl.ui.lang", "kl.ui.lang.auto"}, [&] {
             port.post([&] {
                 set_translations(load_translations(settings));
                 tray.emplace(start.installation, settings, process.service, ui);

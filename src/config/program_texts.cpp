@@ -7,6 +7,12 @@ string_t window_title(const config_store_t& store) {
     return title.is_empty() ? product_display_name : title;
 }
 
+string_t wanted_language(const config_store_t& store) {
+    const string_t chosen = store.read_text("kl.ui.lang");
+    const bool is_automatic = store.read_bool("kl.ui.lang.auto").value_or(true);
+    return is_automatic || chosen.is_empty() ? ui_language_from_env() : chosen;
+}
+
 bool alias_is_full(const config_store_t& store) {
     return store.read_text("kl.vorlix.alias").find("@") != string_t::not_found;
 }

@@ -69,7 +69,7 @@ void interface_page_t::show_language() {
         language_.why_locked().is_empty() ? is_automatic_.why_locked() : language_.why_locked();
     languages_.set_enabled(why.is_empty());
     languages_.set_tooltip(why);
-    const translations_t wanted(is_automatic_.get() ? ui_language_from_env() : language_.get());
+    const translations_t wanted(wanted_language(place().settings));
     const bool is_another = // than the windows speak, since before the page was made
         &wanted.language() != &translations().language();
     restart_.set_text(wanted.translate_key("kl.cfg.ui.lang.hint")); // for who can't read this one
