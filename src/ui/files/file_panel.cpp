@@ -94,6 +94,7 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
     });
     list_.on_edit({this, &file_panel_t::end_edit});
     list_.on_edit_canceled([this] {
+        refused_.clear();
         rows_.show_new({});
         show_rows();
     });
@@ -328,6 +329,10 @@ void file_panel_t::open_row(uint32_t row) {
 }
 
 void file_panel_t::make_folder() {
+    write_folder({});
+}
+
+void file_panel_t::write_folder(const std::optional<string_t>& draft) {
     if (rows_.shows_new())
         return;
     if (dialogs_.has_dialog()) // it hides the list, and with it the name
@@ -336,33 +341,53 @@ void file_panel_t::make_folder() {
     rows_.show_new(tr("kl.file_browser.new_folder"));
     show_rows();
     const std::vector<row_key_t> keys = rows_.keys();
-    list_.edit(static_cast<uint32_t>(std::ranges::find(keys, folder_rows_t::new_key) - keys.begin()));
+    list_.edit(static_cast<uint32_t>(std::ranges::find(keys, folder_rows_t::new_key) - keys.begin()), draft);
 }
 
 void file_panel_t::end_edit(uint32_t row, const string_t& name) {
     const row_t edited = rows_[row];
     const uint32_t choice = choices_;
+    const string_t refused = std::exchange(refused_, {});
     if (!edited.is_file()) {
         rows_.show_new({});
         show_rows();
-        change([&](auto then) { return files_.make_folder(name, std::move(then)); },
-               [this, name, choice] { select_soon(name, choice); });
+    }
+    if (!refused.is_empty() && name == refused)
+        return;
+    if (!edited.is_file()) {
+        change(
+            name,
+            [&](auto then) { return files_.make_folder(name, std::move(then)); },
+            [this, name, choice] { select_soon(name, choice); },
+            [this, name] { write_folder(name); });
     } else if (name != edited.name && !name.is_empty()) {
-        change([&](auto then) { return files_.rename(edited.info.path, name, std::move(then)); },
-               [this, from = edited.info.path, name, choice] {
-                   rows_.rename(from, name);
-                   select_soon(name, choice);
-               });
+        change(
+            name,
+            [&](auto then) { return files_.rename(edited.info.path, name, std::move(then)); },
+            [this, from = edited.info.path, name, choice] {
+                rows_.rename(from, name);
+                select_soon(name, choice);
+            },
+            [this, from = edited.info.path, name] {
+                if (const auto row_now = rows_.find(from))
+                    list_.edit(*row_now, name);
+            });
     }
 }
 
-void file_panel_t::change(const callable_t<file_call_t(file_system_t::on_result_t)>& begin,
-                          const callable_t<void()>& done) {
+void file_panel_t::change(const string_t& name,
+                          const callable_t<file_call_t(file_system_t::on_result_t)>& begin,
+                          const callable_t<void()>& done, const callable_t<void()>& write_again) {
     const uint32_t number = ++last_change_;
-    changes_[number] = begin([this, number, done, folder = folder_](io_result_t result) {
+    changes_[number] = begin([this, number, name, done, write_again, folder = folder_](io_result_t result) {
         changes_.erase(number);
         if (result != io_ok)
-            show_error(result);
+            show_error(result, [this, name, write_again, folder] {
+                if (folder != folder_)
+                    return;
+                refused_ = name;
+                write_again();
+            });
         else if (folder == folder_)
             done();
     });
@@ -376,17 +401,23 @@ void file_panel_t::show_properties() {
         dialogs_.show_dialog(std::make_unique<properties_panel_t>(files_, infos));
 }
 
-void file_panel_t::show_error(io_result_t result) {
+void file_panel_t::show_error(io_result_t result, const callable_t<void()>& read) {
     constexpr uint32_t pause_ms = 300;
     next_look_.stop();
     error_ = result;
+    error_read_ = read;
     if (is_written_in()) // he would lose half a name
         return next_look_.start(pause_ms);
     dialogs_.show_dialog(message_dialog({.drawing = {"warning", 48, alert_red},
                                          .title = tr("kl.file_browser.error"),
                                          .width = 300,
                                          .has_backdrop = false},
-                                        tr(io_result_key(result))));
+                                        tr(io_result_key(result)),
+                                        [this, read] {
+                                            dialogs_.close_dialog();
+                                            if (read)
+                                                read();
+                                        }));
 }
 
 } // namespace app

@@ -74,10 +74,12 @@ private:
     std::vector<menu_item_t> menu_items();
     void open_row(uint32_t row);
     void end_edit(uint32_t row, const string_t& name);
-    void change(const callable_t<file_call_t(file_system_t::on_result_t)>& begin,
-                const callable_t<void()>& done);
+    void write_folder(const std::optional<string_t>& draft);
+    // Where it fails, and the user has read why, he goes on with the name.
+    void change(const string_t& name, const callable_t<file_call_t(file_system_t::on_result_t)>& begin,
+                const callable_t<void()>& done, const callable_t<void()>& write_again);
     void show_properties();
-    void show_error(io_result_t result);
+    void show_error(io_result_t result, const callable_t<void()>& read = {});
 
     const config_store_t& settings_;
     file_system_t& files_;
@@ -105,7 +107,9 @@ private:
     menu_t menu_;
     dialog_area_t dialogs_;
     io_result_t error_ = io_ok; // the last one, which waits for the end of a name
-    ui_timer_t next_look_{[this] { show_error(error_); }};
+    callable_t<void()> error_read_;
+    string_t refused_; // stands there once more: who leaves it so gives it up
+    ui_timer_t next_look_{[this] { show_error(error_, error_read_); }};
 };
 
 } // namespace app

@@ -344,6 +344,16 @@ TEST_F(file_panel, lets_a_name_be_written_before_it_tells_of_an_error) {
         desktop.press("Return");
         desktop.wait_for(tr("kl.file_browser.error").c_str());
         test_windows().thread.send([&] { EXPECT_EQ(files.name, "half written"); });
+        desktop.click("OK");
+        desktop.wait_for("taken"); // he goes on with it
+        desktop.press("End");
+        desktop.type("-2");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] {
+            std::string name;
+            test_windows().thread.send([&] { name = files.name.c_str(); });
+            return name == "taken-2";
+        }));
     });
 }
 

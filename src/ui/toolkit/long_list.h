@@ -49,7 +49,7 @@ public:
 
     std::vector<uint32_t> selected() const { return rows_.selected(); } // in order
     void select(uint32_t row) { rows_.select(row); }                    // and no other, and shows it
-    void edit(uint32_t row) { rows_.edit(row); }
+    void edit(uint32_t row, const std::optional<string_t>& draft = {}) { rows_.edit(row, draft); }
     bool is_edited() const { return rows_.edited().has_value(); } // also where F2 has begun it
     GtkWidget* field() const override { return rows_.field(); }
     rect_t cursor_place() const override { return rows_.cursor_place(); }
