@@ -92,7 +92,7 @@ bool may_comment(const session_t& session) {
 class patient_dialog_t final : public dialog_t {
 public:
     using dialog_t::dialog_t;
-    void grab_focus() override {}
+    void grab_focus() override { hold_focus(); }
 };
 
 } // namespace

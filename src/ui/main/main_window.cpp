@@ -94,6 +94,10 @@ main_window_t::main_window_t(application_t& application, bool is_asked_for)
         if (session_)
             session_->on_window_focus(has_it);
     });
+    window_.on_host_key([this] {
+        if (session_)
+            session_->on_host_key();
+    });
     on_select();
     if (is_asked_for) {
         window_.show();

@@ -1,6 +1,8 @@
 #include "ui/main/test_main_window.h"
 #include "ui/test_spoken.h"
 
+#include <X11/XKBlib.h> // behind the others: it defines their words
+
 namespace app {
 namespace {
 
@@ -68,10 +70,61 @@ TEST_F(way_out, leads_back_to_a_dialog) {
         begin(desktop);
         host_->tell(peer::notice_kind_t::cannot_capture);
         desktop.wait_for("OK");
-        desktop.press("shift+Tab"); // to the last tool
+        press_both(desktop);
+        desktop.press("Return");
+        desktop.wait_for("Take screenshot");
         desktop.press("Escape");
+        EXPECT_TRUE(eventually([&] { return !desktop.shows("Take screenshot"); }));
+        desktop.press("Return"); // does nothing yet, since the button ends the session
+        desktop.press("Tab");
         desktop.press("Return");
         EXPECT_TRUE(eventually([&] { return !desktop.shows("OK"); }));
+    });
+}
+
+// Many desktops open a terminal by Control + Alt + T.
+TEST_F(way_out, is_no_command_of_the_desktop) {
+    use_windows([&](test_desktop_t& desktop) {
+        host_ = &call();
+        host_->let_in(peer::own_version_record(), {}); // he only watches, and sends no keys
+        wait_for_picture();
+        desktop.turn_to("Kelvane");
+        constexpr xcb_keycode_t t_key = 28;
+        const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> manager(
+            xcb_connect(desktop.display().c_str(), nullptr), xcb_disconnect);
+        const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(manager.get())).data->root;
+        constexpr uint8_t async = XCB_GRAB_MODE_ASYNC;
+        EXPECT_EQ(xcb_request_check(
+                      manager.get(),
+                      xcb_grab_key_checked(manager.get(), 0, root, XCB_MOD_MASK_ANY, t_key, async, async)),
+                  nullptr);
+        press_both(desktop, "t");
+        press_both(desktop, "x"); // by now, the first ones have been handled
+        EXPECT_TRUE(is_over_there(desktop));
+        press_both(desktop);
+        EXPECT_TRUE(is_over_there(desktop, false));
+    });
+}
+
+void set_sticky_keys(const test_desktop_t& desktop, bool on) {
+    Display* const display = XOpenDisplay(desktop.display().c_str());
+    XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbStickyKeysMask, on ? XkbStickyKeysMask : 0);
+    XCloseDisplay(display);
+}
+
+// Who can't press two keys at once.
+TEST_F(way_out, leaves_time_for_a_third_sticky_key) {
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        set_sticky_keys(desktop, true);
+        for (const char* const key : {"Control_L", "Alt_L", "x"})
+            desktop.press(key);
+        EXPECT_TRUE(host_->hears("key " + std::to_string(KC_X)));
+        EXPECT_TRUE(is_over_there(desktop));
+        desktop.press("Control_L");
+        desktop.press("Alt_L");
+        EXPECT_TRUE(is_over_there(desktop, false));
+        set_sticky_keys(desktop, false);
     });
 }
 

@@ -385,7 +385,6 @@ bool session_page_t::on_button(const area_button_t& button) {
     if (button.button >= std::size(presses))
         return false;
     const uint32_t press = presses[button.button];
-    has_way_out_ = false;
     last_use_ms_ = monotonic_ms();
     const bool has_rested = view_.is_resting() && !button.is_down;
     is_pressed_ = button.is_down;
@@ -406,7 +405,6 @@ bool session_page_t::on_button(const area_button_t& button) {
 bool session_page_t::on_wheel(const area_wheel_t& wheel) {
     if (wheel.steps.y == 0)
         return false;
-    has_way_out_ = false;
     // Without the focus, nobody would tell when they go up.
     const uint32_t modifiers = has_focus_ ? wheel.modifiers : 0;
     send_pointer(wheel.at, 0, static_cast<int16_t>(-wheel.steps.y * wheel_step), modifiers);
@@ -416,7 +414,6 @@ bool session_page_t::on_wheel(const area_wheel_t& wheel) {
 bool session_page_t::on_key(const area_key_t& key) {
     if (session().is_recording()) // nobody is there: all keys are for this window
         return false;
-    const bool wants_out = is_way_out(key);
     if (key.is_down && !view_.is_seen()) // it isn't meant for what nobody sees
         return true;
     last_use_ms_ = monotonic_ms();
@@ -426,21 +423,16 @@ bool session_page_t::on_key(const area_key_t& key) {
                                 .state = key.modifiers,
                                 .is_down = key.is_down,
                                 .time = key.time});
-    if (wants_out) {
-        is_header_asked_ = true;
-        show_header(true);
-        tools_.focus_first();
-    }
     return true;
 }
 
-// Control and Alt, and nothing beside them: the keyboard comes back to this window, as in viewers of virtual
-// machines. The other computer gets them, too, and makes nothing of them.
-bool session_page_t::is_way_out(const area_key_t& key) {
-    if (!key.is_down)
-        return std::exchange(has_way_out_, false);
-    has_way_out_ = has_hostkey_.get() && key.is_control_with_alt();
-    return false;
+void session_page_t::on_host_key() {
+    if (!has_hostkey_.get() || !is_mapped())
+        return;
+    is_header_asked_ = true;
+    show_header(true);
+    frame().window().drop_focus(); // or it would go on from there
+    tools_.focus_first();
 }
 
 // Who only watches, as a recording, needs them to leave the window.

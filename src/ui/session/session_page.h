@@ -32,6 +32,7 @@ public:
     // Also while something else in the window has the keyboard, and when this page comes back in front.
     void on_window_focus(bool has_it);
     void on_shown(); // the user has turned to it
+    void on_host_key();
     using connection_page_t::dialogs;
 
 private:
@@ -73,7 +74,6 @@ private:
     bool on_button(const area_button_t& button);
     bool on_wheel(const area_wheel_t& wheel);
     bool on_key(const area_key_t& key);
-    bool is_way_out(const area_key_t& key);
     void show_way_out(bool on);
     void go_back(); // to what stands below the header
     void on_focus(bool has_it);
@@ -129,8 +129,7 @@ private:
     bool has_focus_ = false;
     const setting_t<bool> has_hostkey_{
         application().surroundings().settings, layer_id_t::none, "kl.image.enable_hostkey"};
-    bool has_way_out_ = false;     // once both keys are up
-    bool is_header_asked_ = false; // by them
+    bool is_header_asked_ = false; // by it
     bool has_window_focus_ = false;
     bool gets_keyboard_back_ = false; // a dialog has taken it
     uint64_t last_use_ms_ = 0;

@@ -83,13 +83,6 @@ void gl_area_t::set_pointer(const ref_ptr<cursor_shape_t>& shape) {
         set_window_pointer(window, shape.get());
 }
 
-bool area_key_t::is_control_with_alt() const {
-    const bool is_control = keyval == GDK_KEY_Control_L || keyval == GDK_KEY_Control_R;
-    const bool is_alt = keyval == GDK_KEY_Alt_L || keyval == GDK_KEY_Alt_R;
-    const uint32_t others = modifiers & gtk_accelerator_get_default_mod_mask();
-    return is_down && ((is_control && others == GDK_MOD1_MASK) || (is_alt && others == GDK_CONTROL_MASK));
-}
-
 void gl_area_t::on_map_change() {
     call_handler(mapped_changed_);
 }

@@ -32,8 +32,6 @@ struct area_key_t {
     bool is_down = false; // again and again while the key is held
     uint32_t time = 0;    // of the X server
     string_t text;
-
-    bool is_control_with_alt() const; // one goes down beside the other, and beside nothing else
 };
 
 // Where a window shows the other computer's screen; see display/view_port.h. It takes the focus when it is

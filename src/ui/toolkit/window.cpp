@@ -94,6 +94,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_focus_event>("focus-in-event")
         .connect<&window_t::on_focus_event>("focus-out-event")
         .connect<&window_t::on_key>("key-press-event")
+        .connect<&window_t::on_key>("key-release-event")
         .connect<&window_t::on_state>("window-state-event")
         .connect<&window_t::on_size_request>("size-request")
         .connect<&window_t::on_map>("map")
@@ -254,13 +255,17 @@ bool window_t::on_delete(GdkEvent* /*event*/) {
 
 bool window_t::on_focus_event(GdkEventFocus* event) {
     gtk_window_set_urgency_hint(GTK_WINDOW(gtk()), FALSE); // also of what has come while he was here
+    if (host_key_)
+        host_key_->forget();
     call_handler(focused_, event->in != 0);
     return false;
 }
 
 // Tiling window managers, for instance, make no icons: whoever writes here still has it before him.
-bool window_t::on_key(GdkEventKey* /*event*/) {
+bool window_t::on_key(GdkEventKey* event) {
     is_minimized_ = false;
+    if (host_key_)
+        host_key_->handle(event);
     return false;
 }
 

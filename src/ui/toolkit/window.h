@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "ui/toolkit/host_key.h"
 #include "ui/toolkit/layout.h"
 #include "ui/toolkit/monitor.h"
 
@@ -38,11 +39,12 @@ public:
     void ask_for_attention(); // until the user looks
     bool has_focus() const;
     uint32_t idle_ms() const; // since the last key or click in any window of this process
-    void drop_focus(); // a name that is written in a list, or a setting, counts from then on
+    void drop_focus();        // a name that is written in a list, or a setting, counts from then on
 
     // The window manager's close button. Without a handler, it hides the window.
     void on_close(callable_t<void()> asked) { close_asked_ = std::move(asked); }
     void on_focus(callable_t<void(bool has_it)> focused) { focused_ = std::move(focused); }
+    void on_host_key(callable_t<void()> used) { host_key_.emplace(std::move(used)); }
     void on_seen(callable_t<void(bool is_seen)> seen) { seen_ = std::move(seen); } // else it is an icon
     // It doesn't fill the screen any more, perhaps by the window manager's own menu or key.
     void on_full_screen_end(callable_t<void()> ended) { full_screen_ended_ = std::move(ended); }
@@ -66,7 +68,8 @@ private:
 
     std::optional<extent_t> most_; // of a popup: the other monitor's size
     bool waits_for_place_ = false; // from the window manager: it draws nothing until then
-    bool is_minimized_ = false;    // or will be: the window manager does it when it gets to it
+    std::optional<host_key_t> host_key_;
+    bool is_minimized_ = false; // or will be: the window manager does it when it gets to it
     callable_t<void()> close_asked_;
     callable_t<void(bool)> focused_;
     callable_t<void(bool)> seen_;
