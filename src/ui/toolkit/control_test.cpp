@@ -96,12 +96,47 @@ TEST(control, survives_what_its_handler_does) {
     });
 }
 
+// The Tab key goes on beside it, and not at the upper edge of the window.
+TEST(control, leads_on_from_its_place_when_it_goes) {
+    test_windows();
+    std::atomic<int> first = 0, next = 0;
+    button_t gone("Create", [&] { gone.set_visible(false); });
+    window_t window(
+        {.title = "test", .size = {300, 300}},
+        column({}, button("First", [&] { ++first; }), column({}, gone, button("Next", [&] { ++next; }))));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.turn_to("test");
+        test_windows().thread.send([&] { gone.grab_focus(); });
+        desktop.press("space");
+        EXPECT_TRUE(eventually([&] {
+            bool has_place = false;
+            test_windows().thread.send(
+                [&] { has_place = !gone.is_visible() && gtk_window_get_focus(GTK_WINDOW(window.gtk())); });
+            return has_place;
+        }));
+        desktop.press("Tab");
+        desktop.press("space");
+        EXPECT_TRUE(eventually([&] { return first + next == 1; }));
+        EXPECT_EQ(next, 1);
+    });
+}
+
 TEST(image, is_called_by_its_tooltip) {
     test_windows();
     g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
     image_t picture({"padlock", 16});
     picture.set_tooltip("Encrypted");
     EXPECT_STREQ(atk_object_get_name(gtk_widget_get_accessible(picture.gtk())), "Encrypted");
+}
+
+TEST(link, is_no_mere_frame_to_screen_readers) {
+    test_windows();
+    g_object_set(gtk_settings_get_default(), "gtk-modules", "gail", nullptr);
+    text_link_t link("Invite", {});
+    AtkObject* const spoken = gtk_widget_get_accessible(link.gtk());
+    EXPECT_STREQ(atk_object_get_name(spoken), "Invite");
+    EXPECT_EQ(atk_object_get_n_accessible_children(spoken), 0);
 }
 
 TEST(time_line, takes_the_arrow_keys) {

@@ -8,6 +8,7 @@
 #include "ui/toolkit/accessible_type.h"
 #include "ui/toolkit/asked_for.h"
 #include "ui/toolkit/control.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/valid_text.h"
 
 // GTK's accessibility module, gail, is loaded only where somebody uses a screen reader. So its classes are
@@ -36,18 +37,6 @@ AtkStateType on_state(spoken_role_t role) {
     return role == spoken_role_t::tab ? ATK_STATE_SELECTED : ATK_STATE_CHECKED;
 }
 
-void add_texts(GtkWidget* widget, gpointer to) {
-    auto& texts = *static_cast<std::string*>(to);
-    if (!gtk_widget_get_visible(widget) || control_of(widget)) // another control in it, as the cross of a tab
-        return;
-    if (GTK_IS_LABEL(widget)) {
-        const char* const text = gtk_label_get_text(GTK_LABEL(widget));
-        texts += (texts.empty() || !*text ? "" : " ") + std::string(text);
-    } else if (GTK_IS_CONTAINER(widget)) {
-        gtk_container_foreach(GTK_CONTAINER(widget), add_texts, to);
-    }
-}
-
 AtkObjectClass* parent_class;
 
 const gchar* get_name(AtkObject* accessible) {
@@ -68,6 +57,17 @@ AtkStateSet* ref_state_set(AtkObject* accessible) {
     if (control && control->is_on())
         atk_state_set_add_state(states, on_state(control->role()));
     return states;
+}
+
+// Its text is its name already. Readers would take a control around a text of the same name for a mere frame,
+// and say nothing.
+int count_children(AtkObject* accessible) {
+    const int count = parent_class->get_n_children(accessible);
+    AtkObject* const only = count == 1 ? parent_class->ref_child(accessible, 0) : nullptr;
+    const bool is_text = only && atk_object_get_role(only) == ATK_ROLE_LABEL;
+    if (only)
+        g_object_unref(only);
+    return is_text ? 0 : count;
 }
 
 int count_actions(AtkAction* action) {
@@ -99,6 +99,7 @@ GType make_control_type(GType parent) {
         parent_class = ATK_OBJECT_CLASS(g_type_class_peek_parent(type));
         ATK_OBJECT_CLASS(type)->get_name = get_name;
         ATK_OBJECT_CLASS(type)->ref_state_set = ref_state_set;
+        ATK_OBJECT_CLASS(type)->get_n_children = count_children;
     };
     const GInterfaceInitFunc fill_actions = [](gpointer type, gpointer /*data*/) {
         static_cast<AtkActionIface*>(type)->get_n_actions = count_actions;

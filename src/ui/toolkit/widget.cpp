@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/held_focus.h"
 #include "ui/toolkit/scale.h"
 #include "ui/toolkit/valid_text.h"
 
@@ -86,9 +87,7 @@ void widget_t::grab_focus() {
     gtk_widget_grab_focus(field());
 }
 void widget_t::hold_focus() {
-    gtk_widget_set_can_focus(widget_, TRUE);
-    gtk_widget_grab_focus(widget_);
-    gtk_widget_set_can_focus(widget_, FALSE);
+    app::hold_focus(widget_);
 }
 void widget_t::focus_first() {
     gtk_widget_child_focus(widget_, GTK_DIR_TAB_FORWARD);

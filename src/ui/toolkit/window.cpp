@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/held_focus.h"
 #include "ui/toolkit/program_icon.h"
 #include "ui/toolkit/scale.h"
 #include "ui/toolkit/shield.h"
@@ -100,6 +101,7 @@ window_t::window_t(GtkWidget* made, const window_style_t& style) : container_t(m
         .connect<&window_t::on_map>("map")
         .connect<&window_t::on_mapped>("map-event")
         .connect<&window_t::let_draw>("unmap");
+    keep_focus_near(gtk());
 }
 
 void window_t::set_content(child_t content) {
