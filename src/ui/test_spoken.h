@@ -89,4 +89,18 @@ private:
     gulong hook_;
 };
 
+// What they call the widget that has the keyboard. For the windows' thread.
+inline std::string spoken_focus() {
+    std::string name;
+    GList* const windows = gtk_window_list_toplevels();
+    for (const GList* each = windows; each; each = each->next) {
+        GtkWindow* const window = GTK_WINDOW(each->data);
+        GtkWidget* const focus = gtk_window_is_active(window) ? gtk_window_get_focus(window) : nullptr;
+        const char* const found = focus ? atk_object_get_name(gtk_widget_get_accessible(focus)) : nullptr;
+        name += found ? found : "";
+    }
+    g_list_free(windows);
+    return name;
+}
+
 } // namespace app

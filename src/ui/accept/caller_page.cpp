@@ -87,7 +87,7 @@ void caller_page_t::update() {
     show_profiles();
     permissions_.show(status_);
     panels_.refresh();
-    if (before != status_.state)
+    if (before != status_.state && status_.state != state_t::closed) // end() knows why
         announce_state();
 }
 
@@ -106,9 +106,11 @@ void caller_page_t::end(result_t reason) {
 }
 
 void caller_page_t::announce_state() {
+    if (status_.state == state_t::admitting) // which the user has just decided, or a password
+        return;
     const string_t news =
-        status_.state == state_t::asking ? name_.text() + " " + address_.text() : state_text_.text();
-    announce(*this, news + " " + request_.text());
+        status_.state == state_t::asking ? " " + address_.text() : ": " + state_text_.text();
+    announce(*this, name_.text() + news + " " + request_.text());
 }
 
 string_t caller_page_t::address() const {

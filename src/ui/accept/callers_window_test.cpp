@@ -2,6 +2,7 @@
 #include "tunnels/recording_control.h"
 #include "ui/accept/test_callers_window.h"
 #include "ui/test_pauses.h"
+#include "ui/test_spoken.h"
 #include "ui/toolkit/scale.h"
 
 namespace app {
@@ -32,6 +33,39 @@ TEST_F(callers_window, lets_the_user_decide_and_end_it) {
         EXPECT_TRUE(viewer->wait_for<local::end_t>());
         desktop.click("Close");
         EXPECT_TRUE(eventually([&] { return is_unused.load(); }));
+    });
+}
+
+// Who doesn't see the window hears the same, each thing once.
+TEST_F(callers_window, tells_screen_readers_who_comes_and_goes) {
+    announcements_t heard;
+    use_windows([&](test_desktop_t& desktop) {
+        const auto say = [&] {
+            std::string texts;
+            test_windows().thread.send([&] { texts = heard.texts; });
+            return texts;
+        };
+        auto viewer = host.connect();
+        viewer->ask();
+        desktop.wait_for("Accept");
+        desktop.turn_to("Kelvane");
+        const std::string question = say();
+        EXPECT_TRUE(question.ends_with("would like to view your desk.\n")) << question;
+        test_windows().thread.send([&] { // he has turned to the window
+            EXPECT_NE(spoken_focus().find("would like to view your desk."), std::string::npos)
+                << spoken_focus();
+        });
+        desktop.press("shift+Tab");
+        desktop.press("shift+Tab");
+        desktop.press("Return");
+        EXPECT_TRUE(eventually([&] { return acceptance(*viewer) != nullptr; }));
+        viewer->enter();
+        EXPECT_TRUE(viewer->wait_for<peer::batch_t>());
+        viewer.reset();
+        EXPECT_TRUE(eventually([&] { return say().find("Disconnected from") != std::string::npos; }));
+        const std::string news = say().substr(question.size());
+        EXPECT_EQ(std::ranges::count(news, '\n'), 2) << news;
+        EXPECT_NE(news.find(": Connected to"), std::string::npos) << news;
     });
 }
 
