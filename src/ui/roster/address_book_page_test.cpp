@@ -739,6 +739,8 @@ TEST_F(address_book_page, needs_no_mouse) {
             return ask([&] {
                 GtkWidget* widget = gtk_window_get_focus(GTK_WINDOW(gtk_widget_get_toplevel(content.gtk())));
                 std::string names;
+                if (widget && !gtk_widget_get_can_focus(widget)) // it only holds the keyboard
+                    return names;
                 for (; widget && names.empty(); widget = gtk_widget_get_parent(widget))
                     add_names(widget, &names);
                 return names;
