@@ -24,6 +24,7 @@ public:
                        grow(text_)),
                 filler())));
     }
+    void grab_focus() override { text_.grab_focus(); }
 
 private:
     text_area_t text_{{.is_read_only = true, .font = "Monospace 10"}};

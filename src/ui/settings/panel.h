@@ -19,8 +19,8 @@ public:
     void show(uint32_t number);   // see names.h; one that isn't there changes nothing
     string_t shown_title() const; // "" for none
     bool has_dialog() const { return area_.has_dialog() || find_changed(); }
-    bool may_close(const callable_t<void()>& then);    // as page_t::may_close()
-    void grab_focus() override { area_.grab_focus(); } // for that
+    bool may_close(const callable_t<void()>& then); // as page_t::may_close()
+    void grab_focus() override { area_.has_dialog() ? area_.grab_focus() : sections_.grab_focus(); }
     void on_select(callable_t<void()> selected) { sections_.on_select(std::move(selected)); }
 
 private:

@@ -16,6 +16,17 @@ protected:
     }
 };
 
+TEST_F(viewer_settings, are_changed_by_keys_alone) {
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.turn_to("Kelvane");
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::settings, recording); });
+        desktop.press("Return"); // into the page, past the titles of the others
+        desktop.press("space");
+        EXPECT_TRUE(
+            eventually([&] { return settings.read("kl.recording.auto_start.incoming").has_value(); }));
+    });
+}
+
 TEST_F(viewer_settings, say_how_a_vpn_begins) {
     use_windows([&](test_desktop_t& desktop) {
         const auto begin_vpn = [&] {

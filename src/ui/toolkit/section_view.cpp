@@ -73,14 +73,22 @@ section_view_t::~section_view_t() {
 
 void section_view_t::add(const string_t& title, const drawing_t& drawing, make_t make) {
     const uint32_t index = static_cast<uint32_t>(sections_.size());
-    sections_.push_back({title,
-                         std::move(make),
-                         std::make_unique<item_t>(title, drawing, group_, [this, index] { select(index); })});
+    sections_.push_back(
+        {title, std::move(make), std::make_unique<item_t>(title, drawing, group_, [this, index] {
+             select(index);
+             // The Tab key would lead through all the other titles first.
+             gtk_widget_child_focus(area_.gtk(), GTK_DIR_TAB_FORWARD);
+         })});
     items_.add(*sections_.back().item);
 }
 
 void section_view_t::add_gap() {
     items_.add(gap({-1, 30}));
+}
+
+void section_view_t::grab_focus() {
+    if (selected_)
+        sections_[*selected_].item->grab_focus();
 }
 
 void section_view_t::select(uint32_t index) {

@@ -27,6 +27,7 @@ public:
     // Also the one that is selected already. An index that is none raises.
     void select(uint32_t index);
     std::optional<uint32_t> selected() const { return selected_; }
+    void grab_focus() override; // for that one's title
     void on_select(callable_t<void()> selected) { on_select_ = std::move(selected); }
 
 private:
