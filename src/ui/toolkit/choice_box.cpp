@@ -2,10 +2,26 @@
 
 #include <algorithm>
 
+#include "ui/toolkit/colors.h"
 #include "ui/toolkit/gtk_signals.h"
+#include "ui/toolkit/paint.h"
 #include "ui/toolkit/scale.h"
 
 namespace app {
+
+namespace {
+
+// The theme marks the arrow, by dots that hardly anybody sees.
+gboolean frame_focused(GtkWidget* box, GdkEventExpose* event, gpointer /*data*/) {
+    GtkWidget* const focus = gtk_container_get_focus_child(GTK_CONTAINER(box));
+    if (focus && gtk_widget_has_focus(focus)) {
+        const canvas_t canvas(box, event);
+        frame(canvas, rect_t(canvas.size()), strong_blue);
+    }
+    return FALSE;
+}
+
+} // namespace
 
 choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chosen, kind_t kind)
     : widget_t(kind == kind_t::editable ? gtk_combo_box_text_new_with_entry() : gtk_combo_box_text_new()),
@@ -13,6 +29,8 @@ choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chose
     set_texts(texts);
     signals_t(this, gtk()).connect<&choice_box_t::on_size_request>("size-request");
     set_size({-1, 30}); // as entries and buttons beside it
+    g_signal_connect_after(gtk(), "expose-event", G_CALLBACK(frame_focused), nullptr);
+    g_signal_connect(gtk(), "set-focus-child", G_CALLBACK(gtk_widget_queue_draw), nullptr);
     signals_t(this, gtk())
         .connect<&choice_box_t::on_changed>("changed")
         .connect<&choice_box_t::on_scroll>("scroll-event");

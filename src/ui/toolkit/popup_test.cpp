@@ -188,5 +188,21 @@ TEST(choice_box, has_room_at_the_lower_edge_of_the_screen) {
     });
 }
 
+TEST(choice_box, shows_that_it_has_the_keyboard) {
+    test_windows();
+    choice_box_t box({"one", "two"});
+    window_t window({.title = "test", .size = {300, 200}}, column({.border = 30}, box));
+    window.show();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.turn_to("test");
+        point_t corner;
+        test_windows().thread.send([&] {
+            box.grab_focus();
+            corner = box.place().top_left();
+        });
+        EXPECT_TRUE(eventually([&] { return desktop.pixel(corner) == "#5F88CF"; }));
+    });
+}
+
 } // namespace
 } // namespace app
