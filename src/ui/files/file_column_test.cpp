@@ -1,6 +1,7 @@
 #include "channels/chat.h"
 #include "channels/files/files.h"
 #include "ui/accept/test_callers_window.h"
+#include "ui/test_spoken.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -10,6 +11,7 @@ using file_column = callers_window_test_t;
 
 TEST_F(file_column, calls_a_download_what_the_caller_calls_so) {
     host.features.push_back(make_host_files);
+    announcements_t heard;
     use_windows([&](test_desktop_t& desktop) {
         const auto viewer = let_in(desktop);
         bring_back(desktop);
@@ -21,6 +23,9 @@ TEST_F(file_column, calls_a_download_what_the_caller_calls_so) {
         notice.transfer.done_bytes = notice.transfer.total_bytes = 40;
         viewer->send(notice);
         desktop.wait_for("3 Files, 40 B, Finished (Download)");
+        test_windows().thread.send([&] {
+            EXPECT_NE(heard.texts.find("3 Files, Finished (Download)\n"), std::string::npos) << heard.texts;
+        });
     });
 }
 

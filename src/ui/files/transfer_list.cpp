@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ui/files/sizes.h"
+#include "ui/toolkit/spoken.h"
 #include "ui/toolkit/type_icons.h"
 
 namespace app {
@@ -163,11 +164,20 @@ void transfer_list_t::show(const transfer_t& transfer) {
         }
         items_.push_back({.key = ++last_key_, .id = transfer.id});
         update(items_.back(), transfer);
+        announce_end(items_.back());
         show_items();
         return view_.select(view_.count() - 1); // somebody wants to see what he has begun
     }
+    const bool was_over = found->is_over;
     update(*found, transfer);
+    if (!was_over)
+        announce_end(*found);
     view_.redraw_tile(static_cast<uint32_t>(found - items_.begin()));
+}
+
+void transfer_list_t::announce_end(const item_t& item) const {
+    if (item.is_over)
+        announce(*this, item.title + ", " + item.state);
 }
 
 void transfer_list_t::show_items() {

@@ -39,6 +39,7 @@ private:
     void paint(cell_painter_t& to, const tile_look_t& look) const;
     bool is_on_cross(point_t at) const; // of an item
     void close(uint32_t item);
+    void announce_end(const item_t& item) const; // if it is over
     void show_items();
 
     const callable_t<void(uint32_t)> closed_;
