@@ -5,6 +5,7 @@
 #include "base/files/paths.h"
 #include "ui/files/properties_panel.h"
 #include "ui/files/sizes.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/shortcuts.h"
 #include "ui/toolkit/texts.h"
 #include "ui/toolkit/type_icons.h"
@@ -98,11 +99,14 @@ file_panel_t::file_panel_t(const config_store_t& settings, file_system_t& files,
         rows_.show_new({});
         show_rows();
     });
-    if (style_.transfers != transfers_t::none)
+    if (style_.transfers != transfers_t::none) {
+        const bool is_here = style_.transfers == transfers_t::upload;
+        name_field(list_, tr(is_here ? "kl.file_manager.this_device" : "kl.file_manager.remote_device"));
         list_.on_delete([this] {
             if (delete_asked_ && !selected_files().empty())
                 delete_asked_();
         });
+    }
 }
 
 file_panel_t::~file_panel_t() = default;

@@ -1,5 +1,6 @@
 #include "base/text/display_text.h"
 #include "ui/recordings/recording_parts.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/texts.h"
@@ -19,6 +20,7 @@ constexpr icon_button_style_t control(const char* drawing, bool stays_on = false
 class player_controls_t final : public session_piece_t {
 public:
     explicit player_controls_t(recording_player_t& player) : player_(player) {
+        name_field(line_, tr("kl.status.sess.remote.time"));
         restart_.set_tooltip(tr("kl.playback_panel.restart"));
         pause_.set_tooltip(tr("kl.playback_panel.pause"));
         constexpr struct {
@@ -51,11 +53,16 @@ private:
         time_.set_text(format_duration(now.position_ms) + " / " + format_duration(now.length_ms));
     }
 
-    recording_player_t& player_;
-    time_line_t line_{[this](double place) {
-        player_.seek(static_cast<uint64_t>(place * static_cast<double>(player_.status().length_ms)));
+    void seek(double place) {
+        const uint64_t length_ms = player_.status().length_ms;
+        const auto to_ms = static_cast<uint64_t>(place * static_cast<double>(length_ms));
+        player_.seek(to_ms);
+        name_field(line_, format_duration(to_ms) + " / " + format_duration(length_ms)); // which is read out
         show();
-    }};
+    }
+
+    recording_player_t& player_;
+    time_line_t line_{{this, &player_controls_t::seek}};
     icon_button_t restart_{control("rewind"), [this] {
                                player_.restart();
                                show();

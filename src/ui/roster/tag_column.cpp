@@ -4,6 +4,7 @@
 
 #include "base/text/caseless.h"
 #include "base/text/format.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -33,6 +34,7 @@ tag_column_t::tag_column_t(calls_t calls)
         rule(line_grey),
         grow(column({.border = 6}, grow(scroll_area(tree_)))));
     find_.set_tooltip(tr("kl.abook.filter.tags"));
+    name_field(tree_, tr("kl.abook.tag.label"));
     find_.on_change({this, &tag_column_t::on_find});
     tree_.on_select({this, &tag_column_t::on_select});
     tree_.on_menu([this] {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "config/program_texts.h"
+#include "ui/toolkit/field_name.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -40,6 +41,7 @@ interface_page_t::interface_page_t(const settings_place_t& place)
     for (const language_t& language : languages())
         names.push(language.name);
     languages_.set_texts(names);
+    name_field(languages_, tr("kl.cfg.ui.lang"));
     const bool may_connect = place.settings.is_on("kl.features.connect");
     begins_with_book_.set_visible(may_connect && offers_address_book(*place.main_window));
     shows_connect_.set_visible(may_connect);
