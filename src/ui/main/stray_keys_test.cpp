@@ -4,6 +4,7 @@
 #include "channels/chat.h"
 #include "protocol/auth.h"
 #include "ui/main/test_main_window.h"
+#include "ui/settings/names.h"
 #include "ui/test_pauses.h"
 #include "ui/toolkit/texts.h"
 
@@ -124,7 +125,7 @@ TEST_F(stray_keys, are_none_for_who_writes_in_a_field) {
         for (uint32_t round = 1; round <= (rounds ? std::strtoul(rounds, nullptr, 10) : 4u); ++round) {
             SCOPED_TRACE(round);
             std::minstd_rand random(round);
-            const bool writes_chat = round % 2 == 0;
+            const bool writes_chat = round % 3 == 0, writes_setting = round % 3 == 2;
             test_other_host_t& host = call();
             ASSERT_TRUE(eventually([&] { return host.heard() == "call\n"; }));
             if (writes_chat) {
@@ -134,6 +135,11 @@ TEST_F(stray_keys, are_none_for_who_writes_in_a_field) {
                 ASSERT_TRUE(eventually([&] {
                     return !desktop.run({"sh", "-c", active}).starts_with("Kelvane");
                 }));
+            } else if (writes_setting) { // before the session's own page
+                test_windows().thread.send(
+                    [&] { window().show_page(main_page_kind_t::settings, settings_number::privacy); });
+                desktop.click("Custom"); // name
+                desktop.press("ctrl+a");
             } else {
                 desktop.click(address_place(desktop));
                 desktop.press("ctrl+a");
