@@ -18,6 +18,7 @@ protected:
             record.address = vorlix::endpoint_t(address);
         record.channel_mask = 125;
         record.is_asked = is_asked;
+        record.service_rights = is_verified ? ~0U : 0;
         visitor.tell_service_end(record);
     }
 };
@@ -53,6 +54,12 @@ TEST_F(host_windows, callers) {
         ask(*second, true, "a-rather-long-alias-of-a-computer@kl");
         desktop.wait_for("Accept");
         take_picture("another one, whom the relay knows");
+        scroll_to(desktop, "more...", "would like to view your desk.");
+        take_picture("with nine rights");
+        desktop.move(desktop.wait_for("more...").place.center());
+        desktop.wait_for("Hear my device's sound output");
+        take_picture("all of nine rights");
+        desktop.move({5, 5});
         desktop.turn_to("Kelvane");
         desktop.press("alt+F4");
         desktop.wait_for("Close Sessions");

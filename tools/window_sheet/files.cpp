@@ -1,4 +1,5 @@
 #include "ui/files/test_file_page.h"
+#include "ui/toolkit/scale.h"
 #include "window_sheet/sheet.h"
 
 namespace app {
@@ -99,6 +100,14 @@ TEST_F(file_windows, copies) {
         transfer.error = io_file_busy;
         transfer.files = transfer.total_bytes = transfer.done_bytes = 0;
         host.say(notice);
+        const rect_t page = desktop.wait_for_window("Kelvane");
+        const point_t copies = {page.right - scaled(100), page.center().y}; // once they are scrolled to
+        const auto turn = [&](point_t at, scrolls_t way) {
+            for (int i = 0; i < 20; ++i)
+                desktop.click(at, static_cast<int>(way));
+        };
+        turn(desktop.wait_for("Download").place.center(), scrolls_t::right);
+        turn(copies, scrolls_t::down);
         desktop.wait_for("photos, Not possible right now. Try again in a moment.");
         take_picture("copies");
     });

@@ -1,4 +1,5 @@
 #include "ui/main/test_nearby.h"
+#include "ui/toolkit/scale.h"
 #include "window_sheet/viewer_windows.h"
 
 namespace app {
@@ -16,7 +17,7 @@ protected:
 
     void take_pictures(const std::string& name) {
         for (const int32_t width : {700, 1024, 1920}) {
-            if (width > test_screen.width)
+            if (width > test_screen.width && width > 700)
                 continue;
             test_windows().thread.send([&] {
                 static_cast<page_frame_t&>(window()).window().resize({width - 10, test_screen.height - 40});
@@ -49,9 +50,10 @@ TEST_F(home_windows, forms) {
         know(40);
         nearby.user = "student";
         nearby.tell({300000001, 300000002, 300000003});
-        settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384"); // 6.3.0
-        scroll_to(desktop, "student, 300000003, pc-300000003, Unknown, Unknown", "Your Address");
-        desktop.wait_for("student, 300000003, pc-300000003, Unknown, Unknown"); // the last of the news
+        settings.write(layer_id_t::user, "kl.vorlix.cur_version", "25770000384");      // 6.3.0
+        const char* const last = "student, 300000002, pc-300000002, Unknown, Unknown"; // in a narrow window
+        scroll_to(desktop, last, "Your Address");
+        desktop.wait_for(last);
         take_pictures("home, full");
         for (const std::string look : {"List", "Small Tiles"}) {
             desktop.click(look); // the first one is for those nearby
@@ -67,8 +69,11 @@ TEST_F(home_windows, forms) {
             take_pictures("home, without " + std::string(feature));
             settings.write(layer_id_t::user, key, "true");
         }
+        const point_t page = desktop.wait_for_window("Kelvane").center();
+        for (int i = 0; i < 20; ++i)
+            desktop.click(page, 4); // the wheel, back to the top
         const rect_t above = desktop.wait_for("Please enter the address of the remote device.").place;
-        desktop.click(above.top_left() + point_t{20, 35}); // into the field
+        desktop.click(above.top_left() + point_t{scaled(20), scaled(30)}); // into the field
         desktop.type("wor");
         take_picture("suggestions");
         desktop.press("Escape");

@@ -138,7 +138,7 @@ void speak() {
         dictionary += meant + '\0' + text + '\0';
         if (!is_long()) // whose short texts are longer than any translation's
             own_texts.insert(meant);
-        if (text != meant)
+        if (text != meant && key != "kl.cfg.ui.lang.hint") // which speaks the language of the next start
             english_texts.insert(text);
         for (const std::string& word : words(text))
             english_words.insert(word);

@@ -31,12 +31,13 @@ TEST_F(message_windows, tiles) {
                                        : last)
             ->add(aligned(0, 0, *tiles.back()));
     }
-    window_t window(
-        {.title = "tiles"},
+    scroll_area_t all(
         column({.spacing = 10, .border = 10}, std::move(narrow), std::move(wide), std::move(last)));
+    all.scroll_sideways();
+    window_t window({.title = "tiles", .size = test_screen}, all);
     window.show();
     use_windows([&](test_desktop_t& desktop) {
-        desktop.wait_for("Maintenance");
+        desktop.wait_for("Kelvane 7 is here");
         sleep_ms(500);
         take_picture("messages");
     });

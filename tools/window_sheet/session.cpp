@@ -60,6 +60,7 @@ TEST_F(viewer_windows, session) {
 // For the head of the README: docs/session.png.
 TEST_F(viewer_windows, session_at_work) {
     test_desktop_t other({960, 460});
+    setenv("DISPLAY", test_windows().desktop.display().c_str(), 1); // again, for later tests
     other.run({"xsetroot", "-solid", "#2f5d7c"});
     other.start_window_manager();
     const std::string letter = other.path("Offer.txt");

@@ -70,10 +70,14 @@ TEST_F(settings_in_the_main_window, tabs) {
         desktop.click("General");
         desktop.wait_for("About Kelvane");
         take_picture("general menu");
-        desktop.click("About Kelvane");
-        desktop.wait_for("Version Information");
-        for (int i = 0; i < 20; ++i)
-            desktop.click(point_t{600, 400}, 5); // the wheel, down to the end
+        desktop.press("Escape");
+        for (const settings_row_t& row : settings_rows()) {
+            test_windows().thread.send([&] { window().show_page(main_page_kind_t::settings, row.number); });
+            const std::string title = tr(row.title).c_str();
+            desktop.wait_for(title);
+            take_picture("settings in the main window, " + title);
+        }
+        scroll_to(desktop, "Third party components and their licenses", "Version Information");
         desktop.click("Third party components and their licenses");
         desktop.wait_for("Third Party License Information");
         take_picture("licences");

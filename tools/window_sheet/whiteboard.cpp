@@ -1,4 +1,5 @@
 #include "channels/whiteboard/whiteboard_pen.h"
+#include "ui/toolkit/scale.h"
 #include "window_sheet/viewer_windows.h"
 
 namespace app {
@@ -14,9 +15,8 @@ TEST_F(viewer_windows, whiteboard) {
         scroll_to(desktop, "Erase All", "Line");
         desktop.wait_for("Erase All");
         take_picture("whiteboard");
-        rect_t color = desktop.find("Erase All")->place; // stands above it
-        color.offset(0, 29);
-        desktop.click(color.center());
+        const rect_t above = desktop.find("Erase All")->place;
+        desktop.click(above.center() + point_t{0, scaled(29)}); // the colour
         sleep_ms(300);
         take_picture("colors of the whiteboard");
         desktop.press("Escape");
