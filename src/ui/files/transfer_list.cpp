@@ -20,7 +20,7 @@ constexpr int32_t bar_height = 7;
 constexpr rect_t icon_place = {{0, 13}, {56, 56}};
 constexpr int32_t icon_size = 48, badge_size = 16, stack_shift = 4;
 constexpr int32_t text_left = 61, line_height = 18;
-constexpr const char* small_letters = "8"; // for sizes such as "123.45 MiB / 678.90 MiB (18.2%)"
+constexpr const char* small_letters = "8"; // for what is long, such as "123.45 MiB / 678.90 MiB (18.2%)"
 constexpr int32_t cross_size = 16, cross_room = 26;
 constexpr int32_t rule_top = 74, rule_height = 2;
 
@@ -261,7 +261,10 @@ void transfer_list_t::paint(cell_painter_t& to, const tile_look_t& look) const {
     const bool is_long = item.is_over && !fits(item.state);
     if (!is_long)
         to.write(item.progress, lines(1, 1), {.font = fits(item.progress) ? "" : small_letters});
-    to.write(item.state, lines(is_long ? 1 : 2, 2), {.wraps = is_long});
+    // Words leave a part of the first line free.
+    const bool is_longest = to.text_width(item.state) > (width - text_left) * 17 / 10;
+    to.write(
+        item.state, lines(is_long ? 1 : 2, 2), {.font = is_longest ? small_letters : "", .wraps = is_long});
     to.fill({0, rule_top, width, rule_top + rule_height}, rule_color);
 }
 
