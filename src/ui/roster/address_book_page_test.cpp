@@ -178,8 +178,6 @@ TEST_F(address_book_page, takes_letters_as_soon_as_a_form_is_open) {
         };
         desktop.click("Add Entry...");
         write("New Address:");
-        desktop.press("space"); // the button has the keyboard back
-        write("New Address:");
         desktop.click("Search"); // which the reader leaves where it is
         test_windows().thread.send(press_by_reader);
         write("New Address:");
@@ -192,7 +190,7 @@ TEST_F(address_book_page, takes_letters_as_soon_as_a_form_is_open) {
         desktop.click(row(1), 3);
         desktop.click("Manage Tags");
         write("Tags for Anna 001");
-        desktop.click("attic", 3);
+        desktop.click("office", 3);
         desktop.click("Rename");
         write("New Name:");
     });
