@@ -60,6 +60,10 @@ TEST_F(address_book_windows, empty) {
         desktop.click("Create new Address Book...");
         take_picture("new book");
         desktop.type("Office");
+        test_windows().thread.send([&] { EXPECT_FALSE(page->may_close({})); });
+        desktop.wait_for("Unsaved Changes");
+        take_picture("new book unsaved");
+        desktop.click("Cancel");
         desktop.press("Return");
         desktop.wait_for("This address book has no entries yet.");
         take_picture("book empty");
