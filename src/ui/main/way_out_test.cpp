@@ -152,7 +152,7 @@ TEST_F(way_out, is_told_to_screen_readers) {
             });
         };
         EXPECT_TRUE(says("Ctrl + Alt brings your keyboard back to this window\n"));
-        host_->tell(local::end_t(result_t(result_closed)));
+        host_->tell(local::end_t(result_t(result_reconnect))); // reads the same without a network
         EXPECT_TRUE(says("Connection Closed"));
         desktop.wait_for("Retry");
         desktop.press("Escape");

@@ -23,7 +23,10 @@ TEST(texts, are_in_one_language_with_those_of_the_desktops_own_dialogs) {
         {.kind = file_dialog_kind_t::open_folder, .title = "Folder", .confirm = "Yes", .cancel = "No"},
         [](const string_t&) {});
     use_windows([&](test_desktop_t& desktop) {
-        ui.send([&] { dialog.show(label); });
+        // Not at home: GTK loses a little memory for each picture that lies there.
+        const std::string folder = desktop.path("new/folder");
+        std::filesystem::create_directories(folder);
+        ui.send([&] { dialog.show(label, folder.c_str()); });
         desktop.wait_for("Orte"); // "Places"
     });
 }
