@@ -98,6 +98,10 @@ TEST_F(nearby, goes_on_with_its_search_where_the_relay_refuses_the_key) {
 
 // Through the devices of an account, where wake-on-LAN is switched off.
 TEST_F(nearby, wakes_in_the_ways_that_are_on) {
+    list_t<network_interface_t> interfaces;
+    network_interfaces_enumerate(interfaces);
+    if (std::ranges::all_of(interfaces, [](const auto& one) { return one.hardware_address.is_zero(); }))
+        GTEST_SKIP() << "needs a network card";
     computer_t home(relay);
     EXPECT_TRUE(home.comes_true(
         [&] { return home.system_settings().find("kl.wol.mac_hash=") != std::string::npos; }));
