@@ -51,10 +51,11 @@ TEST_F(callers_window, tells_screen_readers_who_comes_and_goes) {
         desktop.turn_to("Kelvane");
         const std::string question = say();
         EXPECT_TRUE(question.ends_with("would like to view your desk.\n")) << question;
-        test_windows().thread.send([&] { // he has turned to the window
-            EXPECT_NE(spoken_focus().find("would like to view your desk."), std::string::npos)
-                << spoken_focus();
-        });
+        EXPECT_TRUE(eventually([&] { // now that he has turned to the window
+            std::string focus;
+            test_windows().thread.send([&] { focus = spoken_focus(); });
+            return focus.find("would like to view your desk.") != std::string::npos;
+        }));
         desktop.press("shift+Tab");
         desktop.press("shift+Tab");
         desktop.press("Return");
