@@ -4,6 +4,7 @@
 
 #include "config/program_texts.h"
 #include "ui/toolkit/texts.h"
+#include "ui/toolkit/writing.h"
 
 namespace app {
 
@@ -79,12 +80,24 @@ void callers_window_t::add_session(accept_session_t& session) {
         }});
     }
     show_titles();
-    tabs_.select(*page);
-    if (in_front != page)
-        page->come_forward();
+    next_ = in_front == page ? nullptr : page;
+    turn_to_next();
     content_.close_dialog(); // it would hide him, and its question was about the others
     window_.show_aside();
     window_.ask_for_attention();
+}
+
+// Whoever writes to another caller ends his sentence first.
+void callers_window_t::turn_to_next() {
+    constexpr uint32_t next_look_ms = 200;
+    turn_.stop();
+    const widget_t* const in_front = tabs_.selected();
+    if (next_ && in_front && in_front != next_ && is_writing(*in_front))
+        return turn_.start(next_look_ms);
+    if (caller_page_t* const next = std::exchange(next_, nullptr)) {
+        tabs_.select(*next);
+        next->come_forward();
+    }
 }
 
 void callers_window_t::update_session(accept_session_t& session) {
@@ -112,6 +125,8 @@ void callers_window_t::close_page(const caller_page_t& page) {
         return;
     const std::unique_ptr<caller_page_t> closed = std::move(*found); // until its session has heard of it
     pages_.erase(found);
+    if (next_ == closed.get())
+        next_ = nullptr;
     const bool was_shown = tabs_.selected() == closed.get();
     tabs_.close(*closed);
     for (const auto& next : pages_) {

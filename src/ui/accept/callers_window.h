@@ -11,6 +11,7 @@
 #include "ui/accept/window_protection.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/tabs.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -45,6 +46,7 @@ public:
 
 private:
     caller_page_t* find(const accept_session_t& session) const;
+    void turn_to_next();
     void close_page(const caller_page_t& page); // and ends its session
     bool has_news() const;
     void ask_close();
@@ -66,6 +68,8 @@ private:
     column_t all_;
     window_t window_;
     std::vector<std::unique_ptr<caller_page_t>> pages_;
+    caller_page_t* next_ = nullptr; // has just come, and isn't in front yet
+    ui_timer_t turn_{{this, &callers_window_t::turn_to_next}};
     msg_port_t port_;
 };
 

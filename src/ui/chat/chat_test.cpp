@@ -2,6 +2,7 @@
 
 #include "ui/accept/test_callers_window.h"
 #include "ui/main/test_main_window.h"
+#include "ui/test_pauses.h"
 #include "ui/toolkit/texts.h"
 
 namespace app {
@@ -205,6 +206,25 @@ TEST_F(chat_column, calls_who_works_elsewhere) {
             desktop.click("Close");
             EXPECT_TRUE(eventually([&] { return !desktop.shows("Close"); }));
         }
+    });
+}
+
+TEST_F(chat_column, gets_his_whole_sentence_when_somebody_else_calls) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto first = let_in(desktop);
+        say([&](const peer::chat_t& record) { first->send(record); }, "Hello?");
+        bring_back(desktop);
+        EXPECT_TRUE(reads(desktop, "Hello?\n"));
+        const std::string text(200, 'x');
+        const test_pauses_t pauses;
+        std::thread writer([&] { desktop.type(text); });
+        sleep_ms(200);
+        const auto next = host.connect();
+        next->ask();
+        writer.join();
+        desktop.wait_for("Accept"); // once he pauses
+        desktop.click("Alice");
+        EXPECT_TRUE(pauses.were_long() || eventually([&] { return desktop.shows(text); }));
     });
 }
 
