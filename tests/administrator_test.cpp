@@ -60,8 +60,6 @@ TEST_F(administrator, has_a_window_that_runs_nobody_elses_code) {
     const child_process_t window = anna.start({PROGRAM, "--settings:security"});
     const auto unlock = [&] { anna.desktop.click("Unlock Security Settings ..."); };
     unlock(); // nothing could ask her for a password
-    const std::string command = "sudo " + std::string(PROGRAM) + " --admin-settings:security";
-    anna.desktop.wait_for(command);
     anna.desktop.click("OK");
 
     anna.machine.output("cp $(readlink -f $(command -v sleep)) /tmp/lxpolkit");
@@ -101,9 +99,10 @@ TEST_F(administrator, types_a_command_where_nothing_asks_him) {
     const child_process_t service = anna.machine.start(
         {.arguments = {PROGRAM, "--service"}, .environment = {"DBUS_SYSTEM_BUS_ADDRESS=unix:path=/nowhere"}});
     ASSERT_TRUE(eventually([&] { return anna.machine.output("kelvane --get-id") == "0"; }));
-    const child_process_t window = anna.start({PROGRAM, "--settings:security"});
+    anna.machine.output("mkdir '/tmp/my programs' && cp '" PROGRAM "' '/tmp/my programs'");
+    const child_process_t window = anna.start({"/tmp/my programs/kelvane", "--settings:security"});
     anna.desktop.click("Unlock Security Settings ...");
-    anna.desktop.wait_for("sudo " + std::string(PROGRAM) + " --admin-settings:security");
+    anna.desktop.wait_for("sudo '/tmp/my programs/kelvane' --admin-settings:security");
 }
 
 using owner = machines_test_t;

@@ -28,6 +28,14 @@ bool open_files(config_store_t& settings) {
     return true;
 }
 
+// Its folder may have spaces in its name, and whatever else a shell reads in its own way.
+string_t quoted_for_shell(string_t path) {
+    if (path.view().find_first_of(" \t\"'\\$`&;|<>()*?[]#~!{}") == std::string_view::npos)
+        return path;
+    path.replace_char_with_text('\'', "'\\''");
+    return "'" + path + "'";
+}
+
 // As somebody types it: by its name, where that leads here.
 string_t own_command() {
     const string_t own = exe_location().path;
@@ -37,7 +45,7 @@ string_t own_command() {
     };
     return std::ranges::any_of(std::array{"/usr/bin/kelvane", "/usr/local/bin/kelvane"}, leads_here)
                ? string_t("kelvane")
-               : own;
+               : quoted_for_shell(own);
 }
 
 } // namespace
