@@ -157,9 +157,9 @@ TEST_F(service, passes_on_changed_settings) {
     machine().output(
         "echo kl.ui.comment_session=7 >>/etc/kelvane/system.conf; kelvane --set-password </dev/null");
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n7\n"); }));
-    machine().output("printf A | " TEST_PROGRAM, test_machine_t::anna);
+    machine().output("printf A | test_program", test_machine_t::anna);
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/anna", "\n65\n"); }));
-    machine().output("printf B | " TEST_PROGRAM, test_machine_t::ben);
+    machine().output("printf B | test_program", test_machine_t::ben);
     EXPECT_TRUE(base::eventually([&] { return has("/tmp/ben", "\n66\n"); }));
     EXPECT_FALSE(has("/tmp/ben", "\n65") || has("/tmp/anna", "\n66"));
 }

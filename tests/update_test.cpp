@@ -9,7 +9,7 @@ protected:
     // As a package manager does it.
     static void install(const person_t& person, const char* program) {
         const std::string path = "/tmp/kelvane";
-        EXPECT_EQ(person.machine.output("cp " + std::string(program) + " " + path + ".new && mv " + path +
+        EXPECT_EQ(person.machine.output("cp '" + std::string(program) + "' " + path + ".new && mv " + path +
                                         ".new " + path + " || echo failed"),
                   "");
     }
