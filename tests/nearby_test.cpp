@@ -98,7 +98,7 @@ TEST_F(nearby, goes_on_with_its_search_where_the_relay_refuses_the_key) {
 
 // Through the devices of an account, where wake-on-LAN is switched off.
 TEST_F(nearby, wakes_in_the_ways_that_are_on) {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     network_interfaces_enumerate(interfaces);
     if (std::ranges::all_of(interfaces, [](const auto& one) { return one.hardware_address.is_zero(); }))
         GTEST_SKIP() << "needs a network card";
@@ -301,7 +301,7 @@ struct sleeping_host_t {
         host.send("KILL", "--local-service");
         set_neighbour(true);
         listener.emplace(host.machine.run([] {
-            list_t<network_interface_t> interfaces;
+            array_t<network_interface_t> interfaces;
             network_interfaces_enumerate(interfaces);
             const auto mac = interfaces.first().hardware_address.bytes;
             std::string packet(6, '\xFF');

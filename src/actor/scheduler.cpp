@@ -37,10 +37,10 @@ uint32_t scheduler_t::run() {
     log_write_l6(log_, "starts on thread %i", base::gettid());
     do
         step();
-    while (!is_quitting_ && !(fibers_.is_empty() && taken_calls_.empty() && calls_->is_empty()));
+    while (!is_quitting_ && !(fibers_.empty() && taken_calls_.empty() && calls_->is_empty()));
 
-    if (!fibers_.is_empty()) {
-        log_write_l6(log_, "asks %u fibers to end", fibers_.count());
+    if (!fibers_.empty()) {
+        log_write_l6(log_, "asks %u fibers to end", static_cast<uint32_t>(fibers_.size()));
         for (const auto& fiber : std::vector(fibers_.begin(), fibers_.end())) {
             if (!fiber->parent()) // which ends its children itself
                 fiber->post(make_ref<quit_msg_t>());
@@ -53,9 +53,9 @@ uint32_t scheduler_t::run() {
 }
 
 void scheduler_t::end_fibers() {
-    if (fibers_.is_empty() || is_closing_)
+    if (fibers_.empty() || is_closing_)
         return;
-    log_write_l4(log_, "%u fibers have to be unwound", fibers_.count());
+    log_write_l4(log_, "%u fibers have to be unwound", static_cast<uint32_t>(fibers_.size()));
     is_closing_ = true;
     for (const auto& fiber : std::vector(fibers_.begin(), fibers_.end()))
         fiber->ask_to_end();
@@ -137,7 +137,7 @@ void scheduler_t::add_fiber(const ref_ptr<fiber_t>& fiber) {
         return calls_->post([this, fiber] { add_fiber(fiber); });
     log_write_l7(
         log_, "fiber %u begins, parent %u", fiber->id(), fiber->parent() ? fiber->parent()->id() : 0);
-    fibers_.append(fiber);
+    fibers_.push_back(fiber);
     fiber->make_ready();
 }
 

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <deque>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
@@ -11,7 +12,6 @@
 
 #include "actor/fiber.h"
 #include "base/containers/callable.h"
-#include "base/containers/list.h"
 #include "base/errors/log.h"
 #include "base/threads/locks.h"
 #include "base/threads/poller.h"
@@ -96,8 +96,8 @@ private:
     poller_t poller_;
     const std::unique_ptr<context_t> context_; // of the code that calls run()
 
-    list_t<ref_ptr<fiber_t>> fibers_; // all that haven't finished, in the order of their creation
-    std::deque<fiber_t*> ready_;      // those of them that have something to do
+    std::list<ref_ptr<fiber_t>> fibers_; // all that haven't finished, in the order of their creation
+    std::deque<fiber_t*> ready_;         // those of them that have something to do
 
     mutex_t timer_mutex_;
     std::map<timer_id_t, timer_entry_t> timers_;

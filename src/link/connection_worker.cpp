@@ -34,7 +34,7 @@ bool has_ended(const packet_client_t& line) {
 }
 
 bool is_in_own_subnet(ipv4_t address) {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (!network_interfaces_enumerate(interfaces))
         return false;
     return std::any_of(interfaces.begin(), interfaces.end(), [&](const network_interface_t& one) {

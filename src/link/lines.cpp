@@ -363,7 +363,7 @@ ref_ptr<race_t> lines_t::find_race(const ip_address_t& address, uint16_t port) c
 
 array_t<address_entry_t> lines_t::own_addresses(const address_entry_t& outside) const {
     array_t<address_entry_t> addresses;
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (listen_port_ != 0 && network_interfaces_enumerate(interfaces)) {
         size_t left_out = interfaces.count() > max_addresses ? interfaces.count() - max_addresses : 0;
         // Each group of containers has one, behind that by which the others find this computer.

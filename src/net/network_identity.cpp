@@ -38,10 +38,10 @@ ipv4_t first_name_server() { // zero where there is none
 
 } // namespace
 
-void network_identity_collect(list_t<network_record_t>& out, const blob_t& item, ipv4_t gateway,
+void network_identity_collect(array_t<network_record_t>& out, const blob_t& item, ipv4_t gateway,
                               const mac_address_t& gateway_hardware) {
     const ipv4_t name_server = first_name_server();
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (name_server.is_zero() || !network_interfaces_enumerate(interfaces))
         return;
     log_write_l7(log_source, "the name server is %S", name_server.to_string());
@@ -58,13 +58,13 @@ void network_identity_collect(list_t<network_record_t>& out, const blob_t& item,
         digest.update(subnet.network().bytes());
         digest.update({&prefix, 1});
         digest.update(name_server.bytes());
-        network_record_t& record = out.append({digest.final(), item});
+        network_record_t& record = out.push({digest.final(), item});
         std::copy_n(
             gateway_hardware.bytes.begin(), record.gateway_maker.size(), record.gateway_maker.begin());
     }
 }
 
-string_t network_identity_text(const list_t<network_record_t>& records,
+string_t network_identity_text(const array_t<network_record_t>& records,
                                std::optional<std::chrono::system_clock::time_point> now) {
     hash_t digest(hash_algorithm_t::sha1);
     for (const network_record_t& record : records)

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/bytes/blob.h"
-#include "base/containers/list.h"
+#include "base/containers/array.h"
 #include "base/names.h"
 #include "base/net/address.h"
 #include "base/text/string.h"
@@ -24,12 +24,12 @@ struct network_record_t {
 
 // Appends a record for each interface of this computer whose subnet holds the gateway. There is none without
 // a name server.
-void network_identity_collect(list_t<network_record_t>& out, const blob_t& item, ipv4_t gateway,
+void network_identity_collect(array_t<network_record_t>& out, const blob_t& item, ipv4_t gateway,
                               const mac_address_t& gateway_hardware);
 
 // Tells lists of records apart. With the time it is another text each week, from a minute on that differs
 // between networks.
-string_t network_identity_text(const list_t<network_record_t>& records,
+string_t network_identity_text(const array_t<network_record_t>& records,
                                std::optional<std::chrono::system_clock::time_point> now = {});
 
 } // namespace vorlix

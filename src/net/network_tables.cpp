@@ -101,12 +101,12 @@ bool arp_table_find(char_view_t table, ipv4_t address, mac_address_t& out) {
     });
 }
 
-void route_table_scan(list_t<network_record_t>& out) {
+void route_table_scan(array_t<network_record_t>& out) {
     for (const ipv4_t gateway : route_table_gateways(read_table("/proc/net/route")))
         arp_table_lookup(out, gateway);
 }
 
-void arp_table_lookup(list_t<network_record_t>& out, ipv4_t gateway) {
+void arp_table_lookup(array_t<network_record_t>& out, ipv4_t gateway) {
     mac_address_t hardware;
     if (gateway.is_zero() || !arp_table_find(read_table("/proc/net/arp"), gateway, hardware))
         return;
@@ -115,7 +115,7 @@ void arp_table_lookup(list_t<network_record_t>& out, ipv4_t gateway) {
     hash_t digest(hash_algorithm_t::sha1);
     digest.update(gateway.bytes());
     digest.update(hardware.bytes);
-    network_record_t& record = out.append({digest.final()});
+    network_record_t& record = out.push({digest.final()});
     std::copy_n(hardware.bytes.begin(), record.gateway_maker.size(), record.gateway_maker.begin());
     network_identity_collect(out, record.digest, gateway, hardware);
 }

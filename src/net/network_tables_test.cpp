@@ -82,7 +82,7 @@ TEST(network_tables, lead_to_the_records_of_the_local_network) {
             {"cca8acf5dcf5b298aa24eb84d4c06e8a34875a55", "(null)"},
             {"5ed9c22d75a0523f15fb6220d42abf8c680f9b2e", "cca8acf5dcf5b298aa24eb84d4c06e8a34875a55"},
         };
-        list_t<network_record_t> records;
+        array_t<network_record_t> records;
         route_table_scan(records);
         ASSERT_EQ(records.count(), 4u);
         for (uint32_t i = 0; i < 4; ++i) {
@@ -97,7 +97,7 @@ TEST(network_tables, lead_to_the_records_of_the_local_network) {
 TEST(network_identity, needs_a_name_server) {
     run_in_network(
         "0.0.0.0", "&& ip link add lan type veth peer name far1 && ip address add 10.0.0.1/8 dev lan", [] {
-            list_t<network_record_t> records;
+            array_t<network_record_t> records;
             network_identity_collect(records, {}, {10, 0, 0, 2}, {});
             EXPECT_TRUE(records.is_empty());
             base::write_file("/etc/resolv.conf", "nameserver ::1\nnameserver 0.0.0.0\nnameserver 10.0.0.3");
@@ -109,8 +109,8 @@ TEST(network_identity, needs_a_name_server) {
 
 TEST(network_identity, has_a_text_that_changes_each_week) {
     const auto text_at = [](int minutes) {
-        const list_t<network_record_t> records = {{blob_t(bytes_of("ab"))},
-                                                  {blob_t(bytes_of({"\5\0\0\0", 4}))}};
+        const array_t<network_record_t> records = {{blob_t(bytes_of("ab"))},
+                                                   {blob_t(bytes_of({"\5\0\0\0", 4}))}};
         const std::chrono::system_clock::time_point moment{std::chrono::minutes(minutes)};
         return minutes < 0 ? network_identity_text(records) : network_identity_text(records, moment);
     };

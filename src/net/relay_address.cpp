@@ -21,15 +21,15 @@ string_t join(const List& items, char_view_t separator) {
 
 // The items between the separators, of which each is read by itself.
 template <class Item>
-bool parse_items(char_view_t text, char separator, list_t<Item>& out, bool strict,
+bool parse_items(char_view_t text, char separator, array_t<Item>& out, bool strict,
                  bool (*parse)(char_view_t, Item&, bool)) {
     string_array_t pieces;
     string_split(text, pieces, separator, false);
-    list_t<Item> items;
+    array_t<Item> items;
     for (const string_t& piece : pieces) {
         Item item;
         if (parse(piece, item, strict))
-            items.append(std::move(item));
+            items.push(std::move(item));
         else if (strict)
             return false;
     }

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "base/bytes/record_io.h"
-#include "base/containers/list.h"
+#include "base/containers/array.h"
 #include "net/endpoint.h"
 
 namespace vorlix {
@@ -27,14 +27,14 @@ struct relay_address_t {
 
 struct relay_address_group_t {
     string_t name;
-    list_t<relay_address_t> addresses;
+    array_t<relay_address_t> addresses;
 
     string_t to_string() const;
     void fields(record_io_t& io) { io.string_sized(name, 8).list_sized(addresses, 8); }
 };
 
 struct relay_address_list_t {
-    list_t<relay_address_group_t> groups;
+    array_t<relay_address_group_t> groups;
 
     string_t to_string() const;
     void fields(record_io_t& io) { io.list_sized(groups, 8); }

@@ -15,7 +15,7 @@ bool relay_status_t::note_attempt(const string_t& method, result_t result) {
         attempts.begin(), attempts.end(), [&](const attempt_t& attempt) { return attempt.method == method; });
     if (known != attempts.end())
         return std::exchange(known->result, result) != result;
-    attempts.append({method, result});
+    attempts.push({method, result});
     return true;
 }
 

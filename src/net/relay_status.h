@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "base/bytes/record_io.h"
-#include "base/containers/list.h"
+#include "base/containers/array.h"
 #include "base/errors/result.h"
 #include "base/names.h"
 #include "base/text/string.h"
@@ -27,8 +27,8 @@ struct relay_status_t {
     };
 
     relay_state_t state = relay_state_t::idle;
-    uint32_t waits = 0;         // pauses between passes so far
-    list_t<attempt_t> attempts; // the last result of each method, in the order of their first trial
+    uint32_t waits = 0;          // pauses between passes so far
+    array_t<attempt_t> attempts; // the last result of each method, in the order of their first trial
     result_t last_result;
     string_t current_method;
 

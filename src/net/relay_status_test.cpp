@@ -37,7 +37,7 @@ TEST(relay_status, keeps_the_last_result_of_each_method) {
     EXPECT_FALSE(status.note_attempt("b", result_closed));
     EXPECT_TRUE(status.note_attempt("a", result_success));
     EXPECT_EQ(status.attempts,
-              (list_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
+              (array_t<relay_status_t::attempt_t>{{"a", result_success}, {"b", result_closed}}));
 }
 
 } // namespace

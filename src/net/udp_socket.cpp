@@ -64,7 +64,7 @@ bool udp_socket_t::send_to(const endpoint_t& receiver, std::span<const uint8_t> 
 }
 
 bool udp_socket_t::join_group(const endpoint_t& group) {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (!network_interfaces_enumerate(interfaces))
         return false;
 

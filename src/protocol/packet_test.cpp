@@ -4,7 +4,6 @@
 
 #include "base/bytes/encodings.h"
 #include "base/containers/array.h"
-#include "base/containers/list.h"
 #include "base/errors/exception.h"
 #include "protocol/registry.h"
 
@@ -117,7 +116,7 @@ struct contact_t {
     uint32_t id = 0, pressure = 0;
 };
 struct contacts_t : packet_class_t<contacts_t, 68> {
-    list_t<contact_t> contacts;
+    array_t<contact_t> contacts;
 
     void fields(record_io_t& io) override {
         uint16_t entry_size = 8;

@@ -46,7 +46,7 @@ uint64_t uptime_us() {
 
 // From which it may reach a relay.
 std::vector<ipv4_t> own_addresses() {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     network_interfaces_enumerate(interfaces);
     std::vector<ipv4_t> addresses;
     for (const network_interface_t& interface : interfaces) {
@@ -518,7 +518,7 @@ void vorlix_client::introduce(const ref_ptr<server_hello_packet_t>& greeting) {
         setting_t<bool>(store_, layer_id_t::none, "kl.features.register_alias").get())
         register_alias();
 
-    list_t<network_record_t> networks;
+    array_t<network_record_t> networks;
     msg_loop_t thread; // the system's files tell them
     thread.start("networks");
     if (!fiber::fiber_run_on(thread, [&] { route_table_scan(networks); }) || line().greeting != greeting)

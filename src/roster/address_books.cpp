@@ -211,7 +211,7 @@ void address_books_t::ask_page(const std::vector<book_entry_t>& begun) {
     query.query_flags |= vorlix::roster_query_t::exact_limit;
     query.filter_text = searched_text(query_.text);
     for (const string_t& tag : query_.tags)
-        query.filter_tags.append(tag);
+        query.filter_tags.push(tag);
     query.query_arg1 = static_cast<uint8_t>(query_.sort_key);
     query.query_arg2 = static_cast<uint8_t>(query_.sort_order);
     query.offset = query_.page * query_.page_size + count;
@@ -299,7 +299,7 @@ void address_books_t::ask_tags() {
 
 void address_books_t::count_tagged(const string_t& tag, callable_t<void(const string_t&, uint32_t)> told) {
     const auto request = make_ref<roster_request_t>(get_roster_items, current_);
-    request->query.filter_tags.append(tag);
+    request->query.filter_tags.push(tag);
     request->query.limit = 1;
     line_.ask(request, [this, told = std::move(told)](result_t result, const roster_response_t& answer) {
         told(result.is_success() ? string_t() : trouble_text(texts_, get_roster_items, result),
@@ -401,7 +401,7 @@ void address_books_t::change_items(kind_t kind, const roster_items_t& items, con
         [&] {
             const auto request = make_ref<roster_request_t>(kind, current_);
             for (const string_t& tag : tags)
-                request->tag_names.append(tag);
+                request->tag_names.push(tag);
             return request;
         },
         items);
@@ -421,7 +421,7 @@ void address_books_t::delete_tags(const string_array_t& tags, done_t done) {
     const auto change = make_change({current_}, std::move(done));
     const auto request = make_ref<roster_request_t>(delete_multiple_roster_tags, current_);
     for (const string_t& tag : tags)
-        request->tag_names.append(tag);
+        request->tag_names.push(tag);
     change->add(request);
     change->start();
 }

@@ -80,7 +80,7 @@ public:
     const std::vector<book_entry_t>& entries() const { return entries_; }        // the page
     bool has_answer() const { return answered_ == std::pair(current_, query_); } // else it's that of before
     uint32_t total() const { return total_; }                                    // on all pages
-    const list_t<vorlix::roster_tag_t>& tags() const { return tags_; }           // of the whole book
+    const array_t<vorlix::roster_tag_t>& tags() const { return tags_; }          // of the whole book
     const tag_node_t& tag_tree() const { return tag_tree_; }
 
     // In how many entries of the book the tag is, or one below it.
@@ -149,7 +149,7 @@ private:
     std::vector<uint32_t> watched_;
     std::unique_ptr<online_states_t::watch_t> watch_;
     uint32_t total_ = 0;
-    list_t<vorlix::roster_tag_t> tags_;
+    array_t<vorlix::roster_tag_t> tags_;
     tag_node_t tag_tree_;
     question_t books_question_, entries_question_, tags_question_;
 

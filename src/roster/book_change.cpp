@@ -99,11 +99,11 @@ void book_change_t::add(const callable_t<request_t()>& make_request, const roste
         }
         parts_.back()->items.push_back(item);
         if (request->kind == add_multiple_roster_items)
-            request->items.append(item);
+            request->items.push(item);
         else if (request->kind == update_roster_item)
             request->item = item;
         else
-            request->item_keys.append(item.item_id);
+            request->item_keys.push(item.item_id);
     }
     std::erase_if(parts_, [](const auto& part) { return part->items.empty(); });
 }
@@ -196,7 +196,7 @@ void book_change_t::look_up(const part_ptr_t& part, result_t reason) {
                                                : is_there && book->book_name == wanted.book_name;
                       roster_response_t judged;
                       if (is_done && is_there)
-                          judged.books.append(*book);
+                          judged.books.push(*book);
                       self->finish(part, is_done ? result_t(vorlix_success) : reason, judged);
                   });
     } else {
@@ -229,7 +229,7 @@ void book_change_t::look_into(const part_ptr_t& part, result_t reason,
             roster_response_t judged;
             for (const roster_item_t& item : part->items) {
                 const bool is_item_done = is_done(*part->request, item, *found);
-                judged.results.append({item.item_id, is_item_done ? vorlix_success : why, {}});
+                judged.results.push({item.item_id, is_item_done ? vorlix_success : why, {}});
             }
             const bool is_whole = !part->items.empty() || is_done(*part->request, *found);
             self->finish(part, is_whole ? result_t(vorlix_success) : why, judged);

@@ -101,7 +101,7 @@ void discovery_t::run() {
 }
 
 std::vector<discovery_t::interface_t> discovery_t::find_interfaces() {
-    list_t<network_interface_t> all;
+    array_t<network_interface_t> all;
     network_interfaces_enumerate(all);
     std::vector<interface_t> found;
     for (const network_interface_t& interface : all) {

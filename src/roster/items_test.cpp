@@ -72,9 +72,9 @@ std::string tree_text(const tag_node_t& node) {
 
 TEST(items, have_tags_in_folders) {
     const auto tree = [](const std::vector<const char*>& names) {
-        base::list_t<vorlix::roster_tag_t> tags;
+        base::array_t<vorlix::roster_tag_t> tags;
         for (const char* const name : names)
-            tags.append({name, 1});
+            tags.push({name, 1});
         return make_tag_tree(tags);
     };
     EXPECT_EQ(tree_text(tree({"a/b/c", "a"})), "a(a/b(a/b/c)) a");

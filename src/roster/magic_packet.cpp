@@ -7,7 +7,7 @@
 namespace app {
 
 void wol_wake(std::span<const mac_address_t> sleepers) {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (sleepers.empty() || !network_interfaces_enumerate(interfaces))
         return;
     vorlix::udp_socket_t socket;

@@ -6,7 +6,7 @@ namespace app {
 
 using namespace base;
 
-tag_node_t make_tag_tree(const list_t<vorlix::roster_tag_t>& tags) {
+tag_node_t make_tag_tree(const array_t<vorlix::roster_tag_t>& tags) {
     constexpr uint32_t max_folders = 20; // above each other: whoever walks the tree does so by recursion
     tag_node_t root;
     for (const vorlix::roster_tag_t& tag : tags) {
@@ -28,7 +28,7 @@ tag_node_t make_tag_tree(const list_t<vorlix::roster_tag_t>& tags) {
     return root;
 }
 
-std::vector<string_t> tag_branch(const list_t<vorlix::roster_tag_t>& tags, char_view_t top) {
+std::vector<string_t> tag_branch(const array_t<vorlix::roster_tag_t>& tags, char_view_t top) {
     std::vector<string_t> branch;
     for (const vorlix::roster_tag_t& tag : tags) {
         const string_t& name = tag.tag_name;

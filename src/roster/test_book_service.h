@@ -41,7 +41,7 @@ public:
     void add(uint64_t book, const std::vector<vorlix::roster_item_t>& items) {
         vorlix::roster_request_t request(vorlix::roster_request_kind_t::add_multiple_roster_items, book);
         for (const vorlix::roster_item_t& item : items)
-            request.items.append(item);
+            request.items.push(item);
         change(request);
     }
     // As another computer would. The windows hear of it.

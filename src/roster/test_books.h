@@ -98,7 +98,7 @@ inline result_t add_tag(roster_item_t& item, const string_t& tag) {
         return vorlix_success;
     if (tag.is_empty() || size_of(item) + tag.length() > list_room)
         return vorlix_roster_limit;
-    item.tags.append(tag);
+    item.tags.push(tag);
     return vorlix_success;
 }
 
@@ -156,7 +156,7 @@ void list_items(const book_t& book, const roster_query_t& query, State&& state_o
         const roster_item_t& item = *found[i].second;
         if (size_of(item) > room || (query.limit != 0 && answer.items.count() == query.limit))
             return;
-        room -= size_of(answer.items.append(item));
+        room -= size_of(answer.items.push(item));
     }
 }
 
@@ -172,7 +172,7 @@ inline void list_tags(const book_t& book, roster_response_t& answer) {
         if (size > room)
             return;
         room -= size;
-        answer.tags.append({tag, count});
+        answer.tags.push({tag, count});
     }
 }
 
@@ -181,7 +181,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
     if (request.kind == add_roster) {
         if (account.books.count() >= max_books || request.book.book_name.length() > list_room / max_books)
             return vorlix_roster_limit;
-        answer.books.append(account.books.push({{random_u64(), request.book.book_name}, {}}).head);
+        answer.books.push(account.books.push({{random_u64(), request.book.book_name}, {}}).head);
         return vorlix_success;
     }
 
@@ -197,7 +197,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
     const auto for_each_item = [&](auto&& change) {
         for (const uint64_t key : request.item_keys) {
             roster_item_t* const item = find(*book, key);
-            answer.results.append({key, item ? change(*item) : result_t(vorlix_not_found), {}});
+            answer.results.push({key, item ? change(*item) : result_t(vorlix_not_found), {}});
         }
         return result_t(vorlix_success);
     };
@@ -214,7 +214,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
         book->head.book_name = request.book.book_name;
         return vorlix_success;
     case add_roster_item:
-        return add_item(*book, request.item, answer.items.append({}).item_id);
+        return add_item(*book, request.item, answer.items.push({}).item_id);
     case delete_roster_item:
         if (!item)
             return vorlix_not_found;
@@ -243,7 +243,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
             *book, [&](roster_item_t& tagged) { return rename_tag(tagged, tag, request.new_tag_name); });
     case add_multiple_roster_items:
         for (const roster_item_t& fresh : request.items) {
-            roster_entry_result_t& result = answer.results.append({});
+            roster_entry_result_t& result = answer.results.push({});
             result.entry_status = add_item(*book, fresh, result.entry_key);
         }
         return vorlix_success;
@@ -257,7 +257,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
         if (!target)
             return vorlix_not_found;
         for (const uint64_t key : request.item_keys)
-            answer.results.append({key, move_item(*book, *target, key), {}});
+            answer.results.push({key, move_item(*book, *target, key), {}});
         return vorlix_success;
     }
     case tag_multiple_roster_items:
@@ -280,7 +280,7 @@ inline result_t change_books(account_t& account, const roster_request_t& request
             const result_t result = change_all(*book, [&](roster_item_t& tagged) {
                 return tagged.tags.remove(name) ? vorlix_success : vorlix_not_found;
             });
-            answer.results.append({0, result, name});
+            answer.results.push({0, result, name});
         }
         return vorlix_success;
     case rename_multiple_roster_tags:
@@ -299,7 +299,7 @@ result_t tell(const account_t& account, const roster_request_t& request, State&&
     const book_t* const book = account.find(request.book.book_id);
     if (request.kind == get_rosters) {
         for (const book_t& each : account.books)
-            answer.books.append(each.head);
+            answer.books.push(each.head);
         return vorlix_success;
     }
     if (book && request.kind == get_roster_items)

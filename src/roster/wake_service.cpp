@@ -131,17 +131,17 @@ void wake_service_t::register_group() {
 }
 
 void wake_service_t::register_addresses() {
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     if (!network_interfaces_enumerate(interfaces))
         return;
     const auto request = make_ref<device_request_t>();
-    list_t<vorlix::network_record_t> records;
-    records.append({blob_t(bytes_of(string_format("%u", relay_->id())))}); // a new ID has none there
+    array_t<vorlix::network_record_t> records;
+    records.push({blob_t(bytes_of(string_format("%u", relay_->id())))}); // a new ID has none there
     for (const network_interface_t& interface : interfaces) {
         if (interface.hardware_address.is_zero()) // a tunnel
             continue;
         request->macs.push(interface.hardware_address);
-        records.append({blob_t(interface.hardware_address.bytes)});
+        records.push({blob_t(interface.hardware_address.bytes)});
     }
     // Once a week it is sent anyway, in case that the relay network has lost it.
     const string_t digest = network_identity_text(records, std::chrono::system_clock::now());

@@ -62,7 +62,7 @@ std::optional<ipv4_t> vpn_addresses_t::find(ipv4_t start) const {
 
 std::vector<vorlix::network_t> networks_in_use() {
     std::vector<vorlix::network_t> used;
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     network_interfaces_enumerate(interfaces);
     for (const network_interface_t& interface : interfaces) {
         if (!interface.address.is_zero())

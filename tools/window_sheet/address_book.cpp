@@ -33,9 +33,9 @@ protected:
                 items.back().name = string_format("%s %u", names[i % 8], i / 8);
             if (i % 4 == 0)
                 items.back().alias = string_format("desk%u@office", i);
-            items.back().tags.append(i % 3 ? "customers/north" : "office/second floor");
+            items.back().tags.push(i % 3 ? "customers/north" : "office/second floor");
             if (i % 5 == 0)
-                items.back().tags.append("urgent");
+                items.back().tags.push("urgent");
             relay.states[items.back().cid] = static_cast<uint8_t>(i % 4);
         }
         items[6].cid = 0;

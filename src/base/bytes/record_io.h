@@ -89,7 +89,7 @@ public:
         return *this;
     }
 
-    // An array_t or list_t behind a u32 count. Its entries are records, texts, blobs, results, byte arrays,
+    // An array_t behind a u32 count. Its entries are records, texts, blobs, results, byte arrays,
     // or numbers in the width of their type. What else they are is told:
     //   io.list(keys, [&](auto& key) { io.varint(key); })
     struct by_type_t {};

@@ -12,7 +12,6 @@
 #include "base/bytes/allocation_hooks.h"
 #include "base/bytes/record_io.h"
 #include "base/containers/array.h"
-#include "base/containers/list.h"
 #include "base/errors/exception.h"
 
 namespace base {
@@ -35,7 +34,7 @@ struct field_t {
     std::array<uint8_t, 6> bytes = {};
     result_t result;
     array_t<uint32_t> numbers;
-    list_t<entry_t> entries;
+    array_t<entry_t> entries;
 };
 
 constexpr void (*kinds[])(record_io_t& io, field_t& field) = {

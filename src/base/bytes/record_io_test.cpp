@@ -4,7 +4,6 @@
 
 #include "base/bytes/encodings.h"
 #include "base/containers/array.h"
-#include "base/containers/list.h"
 #include "base/errors/exception.h"
 
 namespace base {
@@ -87,7 +86,7 @@ TEST(record_io, writes_and_reads_every_kind_of_field) {
 TEST(record_io, writes_and_reads_lists) {
     expect_form(AS(list), array_t<uint16_t>{1, 2}, "0000000200010002", "0200000001000200");
     expect_form(
-        AS(list), list_t<string_t>{"a", ""}, "00000002000000016100000000", "02000000010000006100000000");
+        AS(list), array_t<string_t>{"a", ""}, "00000002000000016100000000", "02000000010000006100000000");
     expect_form(AS(list), array_t<point_t>{{1, 2}}, "0000000100010002", "0100000001000200");
     expect_form(AS(list), array_t<std::array<uint8_t, 2>>{{1, 2}}, "000000010102", "010000000102");
     expect_form(AS(list), array_t<result_t>{result_closed}, "000000010000000003", "010000000003000000");

@@ -11,7 +11,8 @@
 
 namespace base {
 
-// A growable array whose misuse raises as list_t's does.
+// A growable array whose misuse raises: a position beyond the end, reading from an empty one, combining it
+// with itself. What raises leaves it as it was.
 template <class T>
 class array_t {
 public:

@@ -6,7 +6,6 @@
 #include "base/containers/array.h"
 #include "base/containers/callable.h"
 #include "base/containers/hash_table.h"
-#include "base/containers/list.h"
 #include "base/containers/ref_ptr.h"
 
 namespace base {
@@ -25,38 +24,29 @@ string_t message_of(const std::function<void()>& call) {
 constexpr const char* wrong_index = "An invalid argument was passed as parameter \"index\".";
 constexpr const char* wrong_other = "An invalid argument was passed as parameter \"other\".";
 
-template <class C>
-class container : public testing::Test {};
-using containers_t = testing::Types<list_t<int>, array_t<int>>;
-TYPED_TEST_SUITE(container, containers_t);
-
-TYPED_TEST(container, inserts_at_every_position) {
-    TypeParam items;
+TEST(array, inserts_at_every_position) {
+    array_t<int> items;
     for (const auto& [position, value] : {std::pair(0u, 3), {0u, 1}, {1u, 2}, {3u, 5}, {3u, 4}})
         EXPECT_EQ(items.insert(position, value), value);
-    EXPECT_EQ(items, (TypeParam{1, 2, 3, 4, 5}));
+    EXPECT_EQ(items, (array_t<int>{1, 2, 3, 4, 5}));
     for (uint32_t i = 0; i < 5; ++i)
         EXPECT_EQ(items.at(i), static_cast<int>(i) + 1);
     EXPECT_TRUE(items.remove(3));
     EXPECT_FALSE(items.remove(3));
-    EXPECT_EQ(items, (TypeParam{1, 2, 4, 5}));
+    EXPECT_EQ(items, (array_t<int>{1, 2, 4, 5}));
 }
 
-TYPED_TEST(container, raises_on_misuse_and_stays_as_it_was) {
-    TypeParam items{1, 2};
+TEST(array, raises_on_misuse_and_stays_as_it_was) {
+    array_t<int> items{1, 2};
     EXPECT_EQ(message_of<invalid_argument_exception_t>([&] { items.insert(3, 0); }), wrong_index);
     EXPECT_EQ(message_of<invalid_argument_exception_t>([&] { items.at(2); }), wrong_index);
     EXPECT_EQ(message_of<invalid_argument_exception_t>([&] { items.append_all(items); }), wrong_other);
-    EXPECT_EQ(items, (TypeParam{1, 2}));
+    EXPECT_EQ(items, (array_t<int>{1, 2}));
 
-    TypeParam none;
+    array_t<int> none;
     EXPECT_EQ(message_of<invalid_state_exception_t>([&] { none.first(); }), "Get first on empty container.");
     EXPECT_EQ(message_of<invalid_state_exception_t>([&] { none.last(); }), "Get last on empty container.");
-}
-
-TEST(list, refuses_to_erase_its_end) {
-    list_t<int> items{1};
-    EXPECT_EQ(message_of<invalid_state_exception_t>([&] { items.erase(items.end()); }),
+    EXPECT_EQ(message_of<invalid_state_exception_t>([&] { none.erase(0); }),
               "The iterator doesn't point to a valid element.");
 }
 

@@ -20,10 +20,6 @@ string_t join(const auto& items, char_view_t separator) {
 
 } // namespace
 
-string_t string_join(const string_list_t& items, char_view_t separator) {
-    return join(items, separator);
-}
-
 string_t string_join(const string_array_t& items, char_view_t separator) {
     return join(items, separator);
 }

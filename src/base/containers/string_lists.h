@@ -1,16 +1,13 @@
 #pragma once
 
 #include "base/containers/array.h"
-#include "base/containers/list.h"
 #include "base/containers/ref_ptr.h"
 #include "base/text/string.h"
 
 namespace base {
 
-using string_list_t = list_t<string_t>;
 using string_array_t = array_t<string_t>;
 
-string_t string_join(const string_list_t& items, char_view_t separator);
 string_t string_join(const string_array_t& items, char_view_t separator);
 
 // Appends the pieces between the separators, in order.

@@ -6,8 +6,8 @@ namespace base {
 namespace {
 
 TEST(string_list, joins_and_splits) {
-    EXPECT_EQ(string_join(string_list_t{"a", "b", "c"}, "; "), "a; b; c");
-    EXPECT_EQ(string_join(string_list_t{"", ""}, ""), "");
+    EXPECT_EQ(string_join(string_array_t{"a", "b", "c"}, "; "), "a; b; c");
+    EXPECT_EQ(string_join(string_array_t{"", ""}, ""), "");
     string_array_t pieces;
     string_split("a;;b;", pieces, ';', false);
     string_split("a;;b;", pieces, ';', true);

@@ -27,10 +27,10 @@ dir_stream_t open_dir(int parent, const char* name, int flags) {
     return {fdopendir(openat(parent, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags)), closedir};
 }
 
-string_list_t names_in(DIR* directory) {
-    string_list_t names;
+string_array_t names_in(DIR* directory) {
+    string_array_t names;
     while (const dirent* const entry = readdir(directory))
-        names.append(entry->d_name);
+        names.push(entry->d_name);
     return names;
 }
 
@@ -107,9 +107,9 @@ fs_error_t file_remove(const string_t& path) {
     return unlink(path.c_str()) == 0 ? io_ok : errno_to_io_result(errno);
 }
 
-string_list_t dir_list(const string_t& path) {
+string_array_t dir_list(const string_t& path) {
     const dir_stream_t directory = open_dir(AT_FDCWD, path.c_str(), 0);
-    return directory ? names_in(directory.get()) : string_list_t();
+    return directory ? names_in(directory.get()) : string_array_t();
 }
 
 void path_remove_tree(const string_t& path) {

@@ -20,7 +20,7 @@ bool make_dirs_recursive(const string_t& path); // with all parents below the fi
 
 fs_error_t file_remove(const string_t& path);
 
-string_list_t dir_list(const string_t& path); // every name, "." and ".." included, in no order
+string_array_t dir_list(const string_t& path); // every name, "." and ".." included, in no order
 
 // Both remove links and never what they lead to, and pass over what can't be removed.
 void path_remove_tree(const string_t& path); // empties directories and keeps them

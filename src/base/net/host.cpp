@@ -38,7 +38,7 @@ const sockaddr_ll* find_hardware(const ifaddrs* entries, char_view_t name) {
 
 } // namespace
 
-bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
+bool network_interfaces_enumerate(array_t<network_interface_t>& out) {
     ifaddrs* first = nullptr;
     if (getifaddrs(&first) != 0) {
         log_write_l4(log_source, "getifaddrs failed (%i)", errno);
@@ -46,7 +46,7 @@ bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
     }
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> entries(first, freeifaddrs);
 
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
         if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || entry->ifa_flags & IFF_LOOPBACK)
             continue;
@@ -56,7 +56,7 @@ bool network_interfaces_enumerate(list_t<network_interface_t>& out) {
         if (index == 0 || name.starts_with(vpn_interface_name))
             continue; // it went away in this very moment, or is our own
 
-        network_interface_t& found = interfaces.append({});
+        network_interface_t& found = interfaces.push({});
         found.index = static_cast<int32_t>(index);
         found.address = address_of(entry->ifa_addr);
         if (const sockaddr_ll* hardware = find_hardware(first, name))
@@ -87,7 +87,7 @@ ipv4_t own_network_address() {
 
     // That may be an interface without a cable, or a VPN that takes all traffic, while others are in the
     // local network. And without a way out of that, there may still be an address in it.
-    list_t<network_interface_t> interfaces;
+    array_t<network_interface_t> interfaces;
     network_interfaces_enumerate(interfaces);
     ipv4_t best;
     int most = 0;

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "base/containers/list.h"
+#include "base/containers/array.h"
 #include "base/net/address.h"
 #include "base/text/string.h"
 
@@ -26,7 +26,7 @@ inline constexpr char vpn_interface_name[] = "kelvane";
 // Every IPv4 address of every interface, down ones too, but not those of the loopback and of our own VPN. An
 // interface with several addresses is there several times. False, logged, and the list as it was where the
 // system doesn't tell.
-bool network_interfaces_enumerate(list_t<network_interface_t>& out);
+bool network_interfaces_enumerate(array_t<network_interface_t>& out);
 
 // At which others in the local network find this computer. Not set without a network.
 ipv4_t own_network_address();

@@ -41,7 +41,7 @@ TEST(host, lists_each_address_of_its_interfaces_but_the_loopback) {
                                "ip link set lan up";
         ASSERT_EQ(std::system(commands), 0);
 
-        list_t<network_interface_t> interfaces = {{}, {}, {}};
+        array_t<network_interface_t> interfaces = {{}, {}, {}};
         ASSERT_TRUE(network_interfaces_enumerate(interfaces));
         ASSERT_EQ(interfaces.count(), 2u);
         const network_interface_t& first = interfaces.first();
@@ -73,7 +73,7 @@ TEST(host, lists_tunnels_but_those_of_our_own_vpn) {
                                "ip address add 172.18.0.2/30 dev kelvane0";
         ASSERT_EQ(std::system(commands), 0);
 
-        list_t<network_interface_t> interfaces;
+        array_t<network_interface_t> interfaces;
         ASSERT_TRUE(network_interfaces_enumerate(interfaces));
         ASSERT_EQ(interfaces.count(), 1u);
         EXPECT_EQ(interfaces.first().name, "office");

@@ -87,7 +87,7 @@ struct account_reply_packet_t : response_class_t<account_reply_packet_t, 63> { /
     blob_t token;
     uint32_t lifetime = 0; // of the token, in seconds
     blob_t secret, setup;  // of codes
-    list_t<string_t> providers;
+    array_t<string_t> providers;
     array_t<uint8_t> methods;
 
     void content(record_io_t& io) override;

@@ -46,7 +46,7 @@ struct client_info_packet_t : request_class_t<client_info_packet_t, 16, 4> { // 
 
 struct state_report_request_t : request_class_t<state_report_request_t, 53> {
     uint32_t kind = 0;
-    list_t<network_record_t> networks; // with kind 0 only
+    array_t<network_record_t> networks; // with kind 0 only
 
     void content(record_io_t& io) override;
 };

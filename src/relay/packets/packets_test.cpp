@@ -92,7 +92,7 @@ TEST(relay_packets, have_these_bytes) {
         {"03 01 10 00000001 01 01 67 01 00000000 01 72 01 01bb", make<login_result_packet_t>([](auto& p) {
              p.result = vorlix_closed;
              p.flags = p.is_final;
-             p.relays.groups.append({"g", {{0, endpoint_t("r", 443)}}});
+             p.relays.groups.push({"g", {{0, endpoint_t("r", 443)}}});
          })},
         {"04 00 00000007 00000001 61", make<alias_request_t>([](auto& p) {
              p.value = 7;
@@ -515,7 +515,7 @@ TEST(relay_packets, have_these_bytes) {
          "00000001 74 001a2b",
          make<state_report_request_t>([](auto& p) {
              p.value = 1;
-             p.networks.append({blob_from_hex("d1"), {}, "t", {0, 0x1a, 0x2b}});
+             p.networks.push({blob_from_hex("d1"), {}, "t", {0, 0x1a, 0x2b}});
          })},
         {"35 00 00000001 0000000000000000 00000001", make<state_report_request_t>([](auto& p) {
              p.value = 1;
@@ -643,7 +643,7 @@ TEST(relay_packets, have_these_bytes_for_address_books) {
         packet_cast<roster_response_t>(read("1c 02 00000001 01 05 0000000000000000 01 00000004 00000009" +
                                             one + key + fields + one + "00000001 74"));
     ASSERT_TRUE(page);
-    EXPECT_EQ(page->items, list_t<roster_item_t>{item});
+    EXPECT_EQ(page->items, array_t<roster_item_t>{item});
 }
 
 TEST(relay_packets, ask_for_500_items_at_most_unless_told_otherwise) {

@@ -4,7 +4,6 @@
 #include <cstdint>
 
 #include "base/containers/array.h"
-#include "base/containers/list.h"
 #include "base/names.h"
 #include "protocol/packet.h"
 

@@ -21,7 +21,7 @@ struct roster_item_t { // a computer in an address book
     string_t alias;
     string_t address;
     string_t extra;
-    list_t<string_t> tags;
+    array_t<string_t> tags;
     bool tags_loaded = false; // whether the answer has told them
 
     void fields(record_io_t& io) { io.string(name).u32(cid).string(alias, address, extra); }
@@ -61,7 +61,7 @@ struct roster_query_t { // which items of an address book are wanted, and in whi
     uint32_t query_flags = has_arguments;
     uint8_t query_mode = 1;
     string_t filter_text;
-    list_t<string_t> filter_tags;
+    array_t<string_t> filter_tags;
     uint8_t query_arg1 = roster_place_t::by_name;
     uint8_t query_arg2 = 0; // 1: the last come first
     uint32_t offset = 0;
@@ -116,9 +116,9 @@ struct roster_request_t : request_class_t<roster_request_t, 27, 2> {
     roster_tag_t tag;
     uint64_t tags_stamp = 0;
     string_t new_tag_name;
-    list_t<roster_item_t> items;
-    list_t<uint64_t> item_keys;
-    list_t<string_t> tag_names;
+    array_t<roster_item_t> items;
+    array_t<uint64_t> item_keys;
+    array_t<string_t> tag_names;
     uint64_t source_book = 0, target_book = 0;
     string_t old_text, new_text;
 
@@ -139,11 +139,11 @@ struct roster_response_t : response_class_t<roster_response_t, 28, 2> {
     uint64_t header_u64 = 0;
     uint32_t list_flags = 0;
     uint32_t list_word = 0; // how many items match, on all pages
-    list_t<roster_t> books;
-    list_t<roster_item_t> items;
-    list_t<roster_tag_t> tags;
+    array_t<roster_t> books;
+    array_t<roster_item_t> items;
+    array_t<roster_tag_t> tags;
     uint64_t tags_stamp = 0;
-    list_t<roster_entry_result_t> results;
+    array_t<roster_entry_result_t> results;
 
     void content(record_io_t& io) override;
 };

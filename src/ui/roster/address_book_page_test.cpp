@@ -22,7 +22,7 @@ protected:
         for (uint32_t i = 1; i <= count; ++i) {
             items.push_back(test_item(string_format("Anna %03u", i), 100000000 + i));
             if (i % 3 == 0)
-                items.back().tags.append("office/attic");
+                items.back().tags.push("office/attic");
         }
         relay.add(book, items);
     }
@@ -605,7 +605,7 @@ TEST_F(address_book_page, meets_what_was_marked) {
                     } else {
                         vorlix::roster_request_t request(
                             vorlix::roster_request_kind_t::delete_multiple_roster_items, book);
-                        request.item_keys.append(items.last().item_id);
+                        request.item_keys.push(items.last().item_id);
                         relay.change(request);
                     }
                     relay.states[100000000 + i % 60] = static_cast<uint8_t>(1 + i % 3);
@@ -684,7 +684,7 @@ TEST_F(address_book_page, renames_nothing_in_another_book) {
 TEST_F(address_book_page, deletes_no_tag_but_the_clicked_one) {
     fill(3);
     roster_item_t other = test_item("Zoe", 123456789);
-    other.tags.append("yard");
+    other.tags.push("yard");
     relay.add(book, {other});
     open_page();
     use_windows([&](test_desktop_t& desktop) {
@@ -694,7 +694,7 @@ TEST_F(address_book_page, deletes_no_tag_but_the_clicked_one) {
         test_windows().thread.send([&] {
             vorlix::roster_request_t request(vorlix::roster_request_kind_t::delete_multiple_roster_tags,
                                              book);
-            request.tag_names.append("office/attic");
+            request.tag_names.push("office/attic");
             relay.change(request);
         });
         EXPECT_TRUE(eventually([&] { return !desktop.shows("office"); }));

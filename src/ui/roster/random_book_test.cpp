@@ -45,7 +45,7 @@ protected:
             test_item(text(), number(3) ? 100000000 + number(200) : 0, number(2) ? text() : string_t());
         made.address = text();
         while (number(2))
-            made.tags.append(text());
+            made.tags.push(text());
         return made;
     }
 
@@ -83,12 +83,12 @@ protected:
             break;
         case 5:
         case 6:
-            change(delete_multiple_roster_items, [&](auto& request) { request.item_keys.append(id); });
+            change(delete_multiple_roster_items, [&](auto& request) { request.item_keys.push(id); });
             break;
         case 7:
             change(tag_multiple_roster_items, [&](auto& request) {
-                request.item_keys.append(id);
-                request.tag_names.append(text());
+                request.item_keys.push(id);
+                request.tag_names.push(text());
             });
             break;
         case 8:
@@ -98,7 +98,7 @@ protected:
             });
             break;
         default:
-            change(add_multiple_roster_items, [&](auto& request) { request.items.append(item()); });
+            change(add_multiple_roster_items, [&](auto& request) { request.items.push(item()); });
         }
     }
     void do_something(test_desktop_t& desktop) {

@@ -143,7 +143,7 @@ private:
                 for (roster_item_t& item : items_) { // those that this page doesn't show
                     item.tags.remove(tag);
                     if (is_added)
-                        item.tags.append(tag);
+                        item.tags.push(tag);
                 }
                 refresh();
             });

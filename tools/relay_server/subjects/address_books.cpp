@@ -104,7 +104,7 @@ private:
                 item.cid = computer.id;
                 item.alias = computer.alias;
                 for (const string_t& tag : tags)
-                    item.tags.append(tag);
+                    item.tags.push(tag);
                 uint64_t id = 0;
                 return add_item(*changed.find(book_id), std::move(item), id);
             });

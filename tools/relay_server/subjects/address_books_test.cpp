@@ -15,7 +15,7 @@ TEST_F(trial_t, keeps_address_books) {
 
     roster_request_t many(add_multiple_roster_items, book);
     for (uint32_t i = 0; i < 1200; ++i) {
-        roster_item_t& item = many.items.append({});
+        roster_item_t& item = many.items.push({});
         item.cid = 1000 + i;
         item.name = i % 2 ? "Odd" : "Even";
     }
@@ -25,7 +25,7 @@ TEST_F(trial_t, keeps_address_books) {
 
     roster_request_t tag(tag_multiple_roster_items, book);
     for (uint32_t i = 0; i < 3; ++i)
-        tag.item_keys.append(added->results.at(i).entry_key);
+        tag.item_keys.push(added->results.at(i).entry_key);
     tag.tag_names = {"floor/two"};
     client.ask<roster_response_t>(tag, token);
 
@@ -42,14 +42,14 @@ TEST_F(trial_t, keeps_address_books) {
     EXPECT_EQ(list("", "", 1000)->items.count(), 200u);
     EXPECT_EQ(list("odd", "", 500)->items.count(), 100u);
     EXPECT_EQ(list("", "floor", 0)->items.count(), 3u);
-    EXPECT_EQ(list("odd", "floor/two", 0)->items.first().tags, (list_t<string_t>{"floor/two"}));
+    EXPECT_EQ(list("odd", "floor/two", 0)->items.first().tags, (array_t<string_t>{"floor/two"}));
 
     roster_request_t rename(rename_roster_tag, book);
     rename.tag.tag_name = "floor/two";
     rename.new_tag_name = "attic";
     client.ask<roster_response_t>(rename, token);
     roster_request_t tags(get_roster_tags, book);
-    EXPECT_EQ(client.ask<roster_response_t>(tags, token)->tags, (list_t<roster_tag_t>{{"attic", 3}}));
+    EXPECT_EQ(client.ask<roster_response_t>(tags, token)->tags, (array_t<roster_tag_t>{{"attic", 3}}));
 
     const uint64_t target = client.ask<roster_response_t>(new_book, token)->books.first().book_id;
     roster_request_t move(move_multiple_roster_items);
