@@ -7,11 +7,11 @@
 #include "base/threads/msg_port.h"
 #include "session/accept_window.h"
 #include "ui/accept/caller_page.h"
-#include "ui/accept/title_strip.h"
-#include "ui/accept/window_protection.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/tabs.h"
 #include "ui/toolkit/timer.h"
+#include "ui/toolkit/title_strip.h"
+#include "ui/toolkit/window_protection.h"
 
 namespace app {
 

@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "session/accept_session.h"
-#include "ui/accept/hover_popup.h"
+#include "ui/toolkit/hover_popup.h"
 #include "ui/toolkit/icon_button.h"
 
 namespace app {

@@ -7,11 +7,11 @@
 #include "display/view_port.h"
 #include "ui/main/connection_page.h"
 #include "ui/session/information.h"
-#include "ui/session/keyboard_grab.h"
 #include "ui/session/monitor_tab.h"
 #include "ui/session/parts.h"
 #include "ui/toolkit/gl_area.h"
 #include "ui/toolkit/icon_button.h"
+#include "ui/toolkit/keyboard_grab.h"
 
 namespace app {
 

@@ -1,7 +1,7 @@
 #include "ui/main/test_main_window.h"
 
-#include "ui/session/keyboard_grab.h"
 #include "ui/toolkit/gl_area.h"
+#include "ui/toolkit/keyboard_grab.h"
 
 #include <X11/XKBlib.h>
 #include <X11/extensions/XInput2.h>

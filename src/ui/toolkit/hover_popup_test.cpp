@@ -1,4 +1,4 @@
-#include "ui/accept/hover_popup.h"
+#include "ui/toolkit/hover_popup.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "ui/accept/window_protection.h"
+#include "ui/toolkit/window_protection.h"
 
 #include <gdk/gdkx.h>
 #include <gtk/gtk.h>

@@ -1,4 +1,4 @@
-#include "ui/session/keyboard_grab.h"
+#include "ui/toolkit/keyboard_grab.h"
 
 #include <X11/XKBlib.h>
 #include <X11/extensions/XInput2.h>

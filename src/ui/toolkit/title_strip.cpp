@@ -1,4 +1,4 @@
-#include "ui/accept/title_strip.h"
+#include "ui/toolkit/title_strip.h"
 
 #include "ui/toolkit/gtk_signals.h"
 
