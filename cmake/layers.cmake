@@ -49,7 +49,7 @@ endfunction()
 
 # kelvane_layer(<layer> [USES <layers>] [LIBRARIES <outside libraries>] [FOLDERS <folders>]): the library of
 # the folder src/<layer>, made of every file in it. FOLDERS puts its own folders in an order, in which each may
-# include only those before it. Three kinds of files are set apart:
+# include only those before it; "a b" includes none of each other. Three kinds of files are set apart:
 #   *_test.cpp    become the program <layer>_test
 #   *_helper.cpp  become a program each, which tests start as HELPERS "/name_helper"
 #   main.cpp      belongs to the program in src/app

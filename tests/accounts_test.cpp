@@ -22,7 +22,7 @@
 #include "security/two_factor.h"
 #include "services/account.h"
 #include "services/invitations.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 #include "test_window.h"
 
 namespace app {

@@ -9,7 +9,7 @@
 #include "ipc/test_client.h"
 #include "relay/test_relay.h"
 #include "roster/alias_service.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 namespace app {
 namespace {

@@ -4,7 +4,7 @@
 #include "config/translations.h"
 #include "ipc/test_client.h"
 #include "roster/alias_service.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 #include "test_relay.h"
 
 namespace app {

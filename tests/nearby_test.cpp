@@ -13,7 +13,7 @@
 #include "roster/identity_reporter.h"
 #include "roster/neighbours.h"
 #include "roster/wake_group.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 #include "test_people.h"
 #include "test_window.h"
 

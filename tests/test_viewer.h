@@ -24,7 +24,7 @@
 #include "input/test_typing.h"
 #include "net/test_network.h"
 #include "security/permission_profiles.h"
-#include "session/viewer_features.h"
+#include "session/viewer/viewer_features.h"
 
 // For tests only: what a viewer's process is but for its windows, so that whole sessions run without any.
 namespace app {

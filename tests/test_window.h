@@ -14,7 +14,7 @@
 #include "ipc/lasting_sender.h"
 #include "ipc/test_client.h"
 #include "roster/test_ui.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 // For tests only.
 namespace app {

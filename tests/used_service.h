@@ -12,7 +12,7 @@
 #include "base/system/clocks.h"
 #include "ipc/test_client.h"
 #include "net/test_network.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 // For tests only.
 namespace app {

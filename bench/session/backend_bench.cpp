@@ -8,7 +8,7 @@
 #include "base/system/clocks.h"
 #include "desktop/test_bus.h"
 #include "security/test_installation.h"
-#include "session/test_host.h"
+#include "session/host/test_host.h"
 
 namespace app {
 namespace {

@@ -13,7 +13,7 @@
 #include "app/trays.h"
 #include "desktop/bus_thread.h"
 #include "feature/service_process.h"
-#include "session/sessions.h"
+#include "session/service/sessions.h"
 
 namespace app {
 

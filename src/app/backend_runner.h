@@ -10,7 +10,7 @@
 #include "app/service_client.h"
 #include "base/threads/msg_loop.h"
 #include "base/threads/msg_port.h"
-#include "session/accept_session.h"
+#include "session/host/accept_session.h"
 
 namespace app {
 

@@ -6,7 +6,7 @@
 #include "actor/fiber.h"
 #include "app/process_launcher.h"
 #include "feature/records.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 namespace app {
 

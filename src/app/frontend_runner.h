@@ -15,7 +15,7 @@
 #include "services/account.h"
 #include "services/found_proxies.h"
 #include "services/invitations.h"
-#include "session/session.h"
+#include "session/viewer/session.h"
 
 namespace app {
 

@@ -2,7 +2,7 @@
 
 #include "config/setting.h"
 #include "link/node.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 namespace app {
 

@@ -4,7 +4,7 @@
 #include "base/threads/event.h"
 #include "ipc/ipc_channel.h"
 #include "ipc/records.h"
-#include "session/service_records.h"
+#include "session/service/service_records.h"
 
 namespace app {
 

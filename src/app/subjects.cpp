@@ -13,7 +13,7 @@
 #include "services/service_clock.h"
 #include "services/telemetry.h"
 #include "services/updater.h"
-#include "session/invitation_service.h"
+#include "session/service/invitation_service.h"
 
 namespace app {
 

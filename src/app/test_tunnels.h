@@ -12,7 +12,7 @@
 
 #include "net/test_sockets.h"
 #include "security/rights.h"
-#include "session/test_session.h"
+#include "session/service/test_session.h"
 #include "tunnels/port_forwarding.h"
 #include "tunnels/tunnel_records.h"
 #include "tunnels/vpn.h"

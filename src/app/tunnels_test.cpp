@@ -7,7 +7,7 @@
 #include "base/system/clocks.h"
 #include "net/test_network.h"
 #include "net/test_sockets.h"
-#include "session/test_calls.h"
+#include "session/service/test_calls.h"
 #include "tunnels/tunnel_connection.h"
 
 namespace app {

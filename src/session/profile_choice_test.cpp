@@ -4,7 +4,7 @@
 
 #include "base/system/dates.h"
 #include "security/test_installation.h"
-#include "session/restart_tokens.h"
+#include "session/service/restart_tokens.h"
 
 namespace app {
 namespace {

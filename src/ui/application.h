@@ -2,8 +2,8 @@
 
 #include "ipc/lasting_sender.h"
 #include "services/messages.h"
-#include "session/service_records.h"
-#include "session/session.h"
+#include "session/service/service_records.h"
+#include "session/viewer/session.h"
 
 namespace app {
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "session/accept_session.h"
+#include "session/host/accept_session.h"
 #include "ui/accept/parts.h"
 #include "ui/accept/permission_panel.h"
 #include "ui/toolkit/button.h"

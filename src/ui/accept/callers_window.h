@@ -5,7 +5,7 @@
 
 #include "base/system/user.h"
 #include "base/threads/msg_port.h"
-#include "session/accept_window.h"
+#include "session/host/accept_window.h"
 #include "ui/accept/caller_page.h"
 #include "ui/toolkit/dialog.h"
 #include "ui/toolkit/tabs.h"

@@ -3,7 +3,7 @@
 #include <memory>
 #include <span>
 
-#include "session/accept_session.h"
+#include "session/host/accept_session.h"
 #include "ui/toolkit/button.h"
 
 namespace app {

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "session/accept_session.h"
+#include "session/host/accept_session.h"
 #include "ui/toolkit/hover_popup.h"
 #include "ui/toolkit/icon_button.h"
 

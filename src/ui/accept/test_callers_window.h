@@ -1,7 +1,7 @@
 #pragma once
 
 #include "security/test_installation.h"
-#include "session/test_host.h"
+#include "session/host/test_host.h"
 #include "ui/accept/callers_window.h"
 #include "ui/test_windows.h"
 

@@ -2,7 +2,7 @@
 
 #include "channels/files/files.h"
 #include "feature/quiet_session.h"
-#include "session/test_other_host.h"
+#include "session/viewer/test_other_host.h"
 
 // For tests only.
 namespace app {

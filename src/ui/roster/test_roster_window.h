@@ -2,7 +2,7 @@
 
 #include "config/resources.h"
 #include "roster/test_book_service.h"
-#include "session/viewer_features.h"
+#include "session/viewer/viewer_features.h"
 #include "ui/main/page.h"
 #include "ui/test_windows.h"
 #include "ui/toolkit/dialog.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "session/session.h"
-#include "session/viewer_features.h"
+#include "session/viewer/session.h"
+#include "session/viewer/viewer_features.h"
 #include "ui/toolkit/dialog.h"
 
 namespace app {

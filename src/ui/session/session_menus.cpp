@@ -3,7 +3,7 @@
 #include "channels/sound_receiver.h"
 #include "input/key_codes.h"
 #include "services/telemetry_events.h"
-#include "session/viewer_features.h"
+#include "session/viewer/viewer_features.h"
 #include "ui/session/menu_button.h"
 #include "ui/session/parts.h"
 #include "ui/session/session_dialogs.h"

@@ -2,7 +2,7 @@
 
 #include "base/system/clocks.h"
 #include "base/text/format.h"
-#include "session/host_load.h"
+#include "session/viewer/host_load.h"
 #include "ui/toolkit/image.h"
 #include "ui/toolkit/texts.h"
 #include "ui/toolkit/timer.h"

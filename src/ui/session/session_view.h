@@ -1,6 +1,6 @@
 #pragma once
 
-#include "session/session.h"
+#include "session/viewer/session.h"
 #include "ui/application.h"
 #include "ui/session_frame.h"
 #include "ui/toolkit/dialog.h"

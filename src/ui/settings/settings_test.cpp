@@ -13,7 +13,7 @@
 #include "security/permission_profiles.h"
 #include "security/two_factor.h"
 #include "services/service_clock.h"
-#include "session/admission_rules.h"
+#include "session/service/admission_rules.h"
 #include "ui/settings/controls.h"
 #include "ui/settings/test_authenticator.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "security/test_installation.h"
-#include "session/viewer_features.h"
+#include "session/viewer/viewer_features.h"
 #include "ui/settings/panel.h"
 #include "ui/test_spoken.h"
 #include "ui/test_windows.h"

@@ -1,7 +1,7 @@
 #include "ui/settings/two_factor_boxes.h"
 
 #include "security/two_factor.h"
-#include "session/admission_rules.h"
+#include "session/service/admission_rules.h"
 #include "ui/settings/two_factor_dialog.h"
 #include "ui/toolkit/texts.h"
 
