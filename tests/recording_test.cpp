@@ -3,9 +3,9 @@
 #include <filesystem>
 
 #include "base/files/directories.h"
+#include "recordings/recording_control.h"
+#include "recordings/recording_reader.h"
 #include "test_pair.h"
-#include "tunnels/recording_control.h"
-#include "tunnels/recording_reader.h"
 
 // Two computers, as for viewing. What one has seen of the other is seen again later.
 namespace app {

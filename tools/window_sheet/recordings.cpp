@@ -1,5 +1,5 @@
-#include "tunnels/recording_control.h"
-#include "tunnels/test_film.h"
+#include "recordings/recording_control.h"
+#include "recordings/test_film.h"
 #include "window_sheet/viewer_windows.h"
 
 namespace app {

@@ -6,8 +6,8 @@
 #include "channels/chat.h"
 #include "channels/sound_record.h"
 #include "display/cursor_shape.h"
+#include "recordings/recording_reader.h"
 #include "session/service/test_recorded_session.h"
-#include "tunnels/recording_reader.h"
 
 namespace app {
 namespace {

@@ -2,10 +2,10 @@
 
 #include "base/files/test_support.h"
 #include "display/tile_coding.h"
+#include "recordings/recorder.h"
+#include "recordings/recording_records.h"
 #include "security/rights.h"
 #include "session/service/test_calls.h"
-#include "tunnels/recorder.h"
-#include "tunnels/recording_records.h"
 
 // For tests only.
 namespace app {

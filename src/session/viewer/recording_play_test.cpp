@@ -13,10 +13,10 @@
 #include "display/screen_receiver.h"
 #include "display/screen_sender.h"
 #include "display/test_pictures.h"
+#include "recordings/recording_reader.h"
+#include "recordings/test_film.h"
 #include "session/service/test_recorded_session.h"
 #include "session/viewer/session.h"
-#include "tunnels/recording_reader.h"
-#include "tunnels/test_film.h"
 
 namespace app {
 namespace {

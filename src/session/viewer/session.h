@@ -9,12 +9,12 @@
 
 #include "base/threads/timers.h"
 #include "ipc/ipc_channel.h"
+#include "recordings/recording_player.h"
 #include "session/feature_set.h"
 #include "session/records.h"
 #include "session/viewer/viewed_screen.h"
 #include "session/viewer/viewer_input.h"
 #include "session/viewer/viewer_login.h"
-#include "tunnels/recording_player.h"
 
 namespace app {
 

@@ -8,9 +8,9 @@
 #include "channels/clipboard.h"
 #include "channels/whiteboard/whiteboard_pen.h"
 #include "feature/test_feature_session.h"
+#include "recordings/recording_control.h"
 #include "session/viewer/test_viewer_session.h"
 #include "session/viewer/viewer_features.h"
-#include "tunnels/recording_control.h"
 #include "tunnels/viewer_tunnels.h"
 
 namespace app {

@@ -13,8 +13,8 @@
 #include "display/test_pictures.h"
 #include "input/key_codes.h"
 #include "ipc/test_client.h"
+#include "recordings/recording_records.h"
 #include "session/viewer/session.h"
-#include "tunnels/recording_records.h"
 #include "tunnels/vpn_records.h"
 
 // For tests only.

@@ -4,8 +4,8 @@
 #include "ipc/records.h"
 #include "protocol/peer/channels.h"
 #include "protocol/peer/session_command.h"
+#include "recordings/recording_records.h"
 #include "session/records.h"
-#include "tunnels/recording_records.h"
 #include "tunnels/tunnel_records.h"
 #include "tunnels/vpn_records.h"
 

@@ -2,9 +2,9 @@
 
 #include "channels/chat.h"
 #include "protocol/peer/session_command.h"
+#include "recordings/recording_records.h"
 #include "session/records.h"
 #include "session/viewer/test_viewer_session.h"
-#include "tunnels/recording_records.h"
 #include "tunnels/tunnel_records.h"
 #include "tunnels/vpn_records.h"
 

@@ -2,8 +2,8 @@
 
 #include "base/system/clocks.h"
 #include "base/text/display_text.h"
+#include "recordings/recording_control.h"
 #include "security/profile_names.h"
-#include "tunnels/recording_control.h"
 #include "ui/main/end_reasons.h"
 #include "ui/session/computer_name.h"
 #include "ui/toolkit/field_name.h"

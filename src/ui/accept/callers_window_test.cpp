@@ -1,5 +1,5 @@
 #include "base/system/clocks.h"
-#include "tunnels/recording_control.h"
+#include "recordings/recording_control.h"
 #include "ui/accept/test_callers_window.h"
 #include "ui/test_pauses.h"
 #include "ui/test_spoken.h"

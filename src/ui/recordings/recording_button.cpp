@@ -1,4 +1,4 @@
-#include "tunnels/recording_control.h"
+#include "recordings/recording_control.h"
 #include "ui/recordings/recording_parts.h"
 #include "ui/toolkit/icon_button.h"
 #include "ui/toolkit/texts.h"

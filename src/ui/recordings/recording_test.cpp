@@ -1,6 +1,6 @@
-#include "tunnels/recording_control.h"
+#include "recordings/recording_control.h"
 
-#include "tunnels/test_film.h"
+#include "recordings/test_film.h"
 #include "ui/main/test_main_window.h"
 #include "ui/test_double_click.h"
 

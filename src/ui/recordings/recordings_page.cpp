@@ -2,7 +2,7 @@
 
 #include "base/files/directories.h"
 #include "base/files/paths.h"
-#include "tunnels/recording_control.h"
+#include "recordings/recording_control.h"
 #include "ui/settings/pages.h"
 #include "ui/toolkit/texts.h"
 

@@ -1,4 +1,4 @@
-#include "tunnels/test_film.h"
+#include "recordings/test_film.h"
 #include "ui/main/test_main_window.h"
 
 namespace app {

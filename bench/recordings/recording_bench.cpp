@@ -21,10 +21,10 @@
 #include "display/screen_receiver.h"
 #include "display/test_pictures.h"
 #include "ipc/session_channel.h"
-#include "tunnels/recording_player.h"
-#include "tunnels/recording_queue.h"
-#include "tunnels/recording_reader.h"
-#include "tunnels/test_film.h"
+#include "recordings/recording_player.h"
+#include "recordings/recording_queue.h"
+#include "recordings/recording_reader.h"
+#include "recordings/test_film.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "base/bytes/blob.h"
 #include "base/errors/result.h"
 #include "base/threads/waitable.h"
-#include "tunnels/recording_format.h"
+#include "recordings/recording_format.h"
 
 namespace app {
 

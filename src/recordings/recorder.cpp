@@ -1,4 +1,4 @@
-#include "tunnels/recorder.h"
+#include "recordings/recorder.h"
 
 #include <algorithm>
 
@@ -15,8 +15,8 @@
 #include "ipc/records.h"
 #include "protocol/peer/session_command.h"
 #include "protocol/record_bytes.h"
-#include "tunnels/recording_queue.h"
-#include "tunnels/recording_records.h"
+#include "recordings/recording_queue.h"
+#include "recordings/recording_records.h"
 
 namespace app {
 

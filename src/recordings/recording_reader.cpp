@@ -1,4 +1,4 @@
-#include "tunnels/recording_reader.h"
+#include "recordings/recording_reader.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-#include "tunnels/recording_player.h"
+#include "recordings/recording_player.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,7 +12,7 @@
 #include "display/tile_coding.h"
 #include "ipc/records.h"
 #include "protocol/record_bytes.h"
-#include "tunnels/recording_reader.h"
+#include "recordings/recording_reader.h"
 
 namespace app {
 

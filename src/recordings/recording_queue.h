@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "channels/files/disk_thread.h"
-#include "tunnels/recording_writer.h"
+#include "recordings/recording_writer.h"
 
 namespace app {
 

@@ -1,4 +1,4 @@
-#include "tunnels/recording_format.h"
+#include "recordings/recording_format.h"
 
 #include <limits>
 

@@ -8,8 +8,8 @@
 
 #include "base/files/file.h"
 #include "base/files/test_support.h"
-#include "tunnels/recording_reader.h"
-#include "tunnels/test_film.h"
+#include "recordings/recording_reader.h"
+#include "recordings/test_film.h"
 
 namespace app {
 namespace {

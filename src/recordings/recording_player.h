@@ -4,7 +4,7 @@
 
 #include "base/threads/dispatcher.h"
 #include "ipc/packet_sender.h"
-#include "tunnels/recording_format.h"
+#include "recordings/recording_format.h"
 
 namespace app {
 

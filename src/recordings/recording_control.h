@@ -4,7 +4,7 @@
 
 #include "config/setting.h"
 #include "feature/session_feature.h"
-#include "tunnels/recording_records.h"
+#include "recordings/recording_records.h"
 
 namespace app {
 

@@ -1,4 +1,4 @@
-#include "tunnels/recording_control.h"
+#include "recordings/recording_control.h"
 
 #include "base/files/directories.h"
 #include "base/system/user.h"

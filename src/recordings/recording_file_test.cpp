@@ -14,8 +14,8 @@
 #include "base/files/test_support.h"
 #include "base/system/clocks.h"
 #include "base/threads/test_support.h"
-#include "tunnels/recording_queue.h"
-#include "tunnels/recording_reader.h"
+#include "recordings/recording_queue.h"
+#include "recordings/recording_reader.h"
 
 namespace {
 std::atomic<bool> is_disk_busy = false;

@@ -1,4 +1,4 @@
-#include "tunnels/recording_writer.h"
+#include "recordings/recording_writer.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -1,4 +1,4 @@
-#include "tunnels/recording_queue.h"
+#include "recordings/recording_queue.h"
 
 #include "base/errors/exception.h"
 #include "base/files/directories.h"

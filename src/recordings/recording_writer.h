@@ -5,7 +5,7 @@
 
 #include "base/errors/log.h"
 #include "base/threads/waitable.h"
-#include "tunnels/recording_format.h"
+#include "recordings/recording_format.h"
 
 namespace app {
 

@@ -5,7 +5,7 @@
 #include "display/picture_coder.h"
 #include "display/test_pictures.h"
 #include "protocol/registry.h"
-#include "tunnels/recording_writer.h"
+#include "recordings/recording_writer.h"
 
 // For tests and benchmarks.
 namespace app {
