@@ -14,7 +14,7 @@
 #include "base/files/paths.h"
 #include "base/text/display_text.h"
 #include "base/text/utf8.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 
 namespace app {
 

@@ -6,8 +6,8 @@
 #include <optional>
 #include <vector>
 
+#include "base/threads/disk_thread.h"
 #include "channels/copied_files.h"
-#include "channels/files/disk_thread.h"
 #include "channels/files/file_line.h"
 #include "channels/files/file_walk.h"
 #include "channels/files/leaving_file.h"

@@ -6,8 +6,8 @@
 #include <mutex>
 
 #include "base/system/clocks.h"
+#include "base/threads/disk_thread.h"
 #include "base/threads/msg_port.h"
-#include "channels/files/disk_thread.h"
 #include "channels/sound_record.h"
 #include "display/tile_coding.h"
 #include "ipc/records.h"

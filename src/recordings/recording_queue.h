@@ -3,7 +3,7 @@
 #include <atomic>
 #include <memory>
 
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 #include "recordings/recording_writer.h"
 
 namespace app {

@@ -15,7 +15,7 @@
 #include "base/files/user_rights.h"
 #include "base/system/clocks.h"
 #include "base/text/format.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 
 namespace app {
 

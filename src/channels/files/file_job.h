@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "base/system/clocks.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 #include "channels/files/file_line.h"
 #include "channels/files/folders.h"
 #include "channels/files/name_memory.h"

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "base/crypto/digest.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 #include "channels/files/file_walk.h"
 #include "channels/files/leaving_file.h"
 

@@ -14,7 +14,7 @@
 
 #include "base/system/clocks.h"
 #include "base/text/ascii.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 
 namespace app {
 

@@ -10,7 +10,7 @@
 #include "base/files/paths.h"
 #include "base/system/clocks.h"
 #include "base/system/user.h"
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 #include "channels/files/file_answer.h"
 #include "channels/files/file_walk.h"
 #include "channels/files/folder_reader.h"

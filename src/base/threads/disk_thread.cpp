@@ -1,4 +1,4 @@
-#include "channels/files/disk_thread.h"
+#include "base/threads/disk_thread.h"
 
 #include <atomic>
 #include <chrono>
@@ -11,7 +11,7 @@
 #include "base/errors/call_logged.h"
 #include "base/threads/thread.h"
 
-namespace app {
+namespace base {
 
 namespace {
 
@@ -89,4 +89,4 @@ bool disk_thread_t::post(callable_t<void()> call) {
     return true;
 }
 
-} // namespace app
+} // namespace base

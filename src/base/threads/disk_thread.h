@@ -3,9 +3,8 @@
 #include <memory>
 
 #include "base/containers/callable.h"
-#include "base/names.h"
 
-namespace app {
+namespace base {
 
 // A disk may hang for minutes, or for ever: a network's, or a broken one. So what touches disks runs here,
 // one call after the other, and nobody waits for it:
@@ -37,4 +36,4 @@ private:
     const std::shared_ptr<state_t> state_;
 };
 
-} // namespace app
+} // namespace base
