@@ -5,8 +5,8 @@
 #include "feature/session_feature.h"
 #include "input/borrowed_keys.h"
 #include "input/keyboard_layout.h"
+#include "session/viewer/input_stream.h"
 #include "session/viewer/peer_settings.h"
-#include "session/viewer/view_input.h"
 
 namespace app {
 
@@ -63,7 +63,7 @@ private:
 
     std::vector<pointer_guest_t*> guests_;
     borrowed_keys_t borrowed_keys_;
-    view_input_t input_;
+    input_stream_t input_;
     std::optional<keyboard_layout_watch_t> layout_; // the last: it calls at once
 };
 

@@ -1,4 +1,4 @@
-#include "session/viewer/view_input.h"
+#include "session/viewer/input_stream.h"
 
 #include <X11/X.h>
 #include <gtest/gtest.h>
@@ -14,9 +14,9 @@ namespace {
 
 using peer::pointer_t;
 
-class view_input : public testing::Test {
+class input_stream : public testing::Test {
 protected:
-    view_input() {
+    input_stream() {
         input_.set_peer(peer::capability_flags_t(~uint64_t{0}), characters_t::accents);
         input_.set_allowed(true, true);
     }
@@ -42,18 +42,18 @@ protected:
     std::string sent_;
     uint16_t flags_ = 0; // of the last key
     std::atomic<int> flushes_ = 0;
-    view_input_t input_{[this](const peer::record_t& record) { note(record); }, [this] { ++flushes_; }};
+    input_stream_t input_{[this](const peer::record_t& record) { note(record); }, [this] { ++flushes_; }};
 };
 
 // The other computer takes them from each key that goes down.
-TEST_F(view_input, brings_the_locks_of_this_keyboard_with_a_click) {
+TEST_F(input_stream, brings_the_locks_of_this_keyboard_with_a_click) {
     input_.handle_pointer(
         {.place = {1, 1}, .buttons = pointer_t::left_down, .modifiers = ControlMask | Mod2Mask});
     EXPECT_EQ(flags_, peer::key_t::num_lock);
 }
 
 // The keypad of a Mac needs no Num Lock. Without it, a point over there would delete a letter.
-TEST_F(view_input, writes_numbers_by_any_keypad) {
+TEST_F(input_stream, writes_numbers_by_any_keypad) {
     constexpr uint32_t writing[] = {XKB_KEY_KP_7, XKB_KEY_KP_Decimal, XKB_KEY_KP_Separator};
     for (const uint32_t keysym : writing) {
         press(91, keysym);
@@ -64,7 +64,7 @@ TEST_F(view_input, writes_numbers_by_any_keypad) {
     EXPECT_EQ(flags_, 0);
 }
 
-TEST_F(view_input, lets_go_of_all_that_is_down) {
+TEST_F(input_stream, lets_go_of_all_that_is_down) {
     const auto hold = [&] {
         press(38, XKB_KEY_a);
         press(50, XKB_KEY_Shift_L);
@@ -92,7 +92,7 @@ TEST_F(view_input, lets_go_of_all_that_is_down) {
 }
 
 // Super + Space changes his layout, and Alt + Tab his window. Of both, only the first key goes there.
-TEST_F(view_input, opens_no_menu_there_by_what_is_meant_for_this_computer) {
+TEST_F(input_stream, opens_no_menu_there_by_what_is_meant_for_this_computer) {
     const auto key = [](uint16_t code) { return "k" + std::to_string(code) + " "; };
     const std::string control = key(KC_LCTRL) + "-" + key(KC_LCTRL);
     press(133, XKB_KEY_Super_L);
@@ -105,7 +105,7 @@ TEST_F(view_input, opens_no_menu_there_by_what_is_meant_for_this_computer) {
     EXPECT_EQ(sent(), key(KC_LALT) + control + "-" + key(KC_LALT));
 }
 
-TEST_F(view_input, sends_few_moves_but_always_the_last) {
+TEST_F(input_stream, sends_few_moves_but_always_the_last) {
     for (int x = 1; x <= 100; ++x)
         input_.handle_pointer({{x, 5}});
     const std::string first = sent();

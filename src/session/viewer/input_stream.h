@@ -23,11 +23,11 @@ struct view_pointer_event_t {
 
 // The viewer's keyboard and pointer: makes one numbered row of records of what he does, and knows what he
 // holds down, so that nothing stays down over there. It belongs to the thread of the windows.
-class view_input_t {
+class input_stream_t {
 public:
     using send_t = callable_t<void(const peer::record_t& record)>;
     // `post_flush` has flush() called on that thread; it runs on another one.
-    view_input_t(send_t send, callable_t<void()> post_flush);
+    input_stream_t(send_t send, callable_t<void()> post_flush);
 
     void set_peer(peer::capability_flags_t capabilities, characters_t wanted);
     void set_guests(std::vector<pointer_guest_t*> guests) { guests_ = std::move(guests); }

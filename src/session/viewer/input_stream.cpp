@@ -1,4 +1,4 @@
-#include "session/viewer/view_input.h"
+#include "session/viewer/input_stream.h"
 
 #include <xkbcommon/xkbcommon-keysyms.h>
 
@@ -22,23 +22,23 @@ constexpr uint32_t releases = presses << 1;
 
 } // namespace
 
-view_input_t::view_input_t(send_t send, callable_t<void()> post_flush)
+input_stream_t::input_stream_t(send_t send, callable_t<void()> post_flush)
     : send_(std::move(send)), keys_([this](peer::record_t& record) { this->send(record); }),
       timer_(std::move(post_flush)) {}
 
-void view_input_t::set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
+void input_stream_t::set_peer(peer::capability_flags_t capabilities, characters_t wanted) {
     capabilities_ = capabilities;
     keys_.set_peer(capabilities, wanted);
 }
 
-void view_input_t::set_allowed(bool controls, bool points) {
+void input_stream_t::set_allowed(bool controls, bool points) {
     if (controls_ && !controls)
         let_go_all();
     controls_ = controls;
     points_ = points;
 }
 
-void view_input_t::handle_key(const view_key_event_t& event) {
+void input_stream_t::handle_key(const view_key_event_t& event) {
     flush(); // the key is meant for where the pointer is
     if (event.keysym == XKB_KEY_Escape &&
         std::ranges::any_of(guests_, [](pointer_guest_t* guest) { return guest->take_escape(); }))
@@ -48,7 +48,7 @@ void view_input_t::handle_key(const view_key_event_t& event) {
     keys_.handle_key(event);
 }
 
-void view_input_t::handle_pointer(const view_pointer_event_t& event) {
+void input_stream_t::handle_pointer(const view_pointer_event_t& event) {
     if (!points_)
         return;
     if (event.buttons || event.wheel) {
@@ -67,12 +67,12 @@ void view_input_t::handle_pointer(const view_pointer_event_t& event) {
         timer_.start_once(move_pause_ms * 1000);
 }
 
-void view_input_t::flush() {
+void input_stream_t::flush() {
     if (waiting_)
         send_pointer(*waiting_);
 }
 
-void view_input_t::send_pointer(const view_pointer_event_t& event) {
+void input_stream_t::send_pointer(const view_pointer_event_t& event) {
     waiting_.reset(); // it is older, or this one itself
     last_place_ = event.place;
     pointer_guest_t::event_t shown = {event.place, event.buttons};
@@ -92,7 +92,7 @@ void view_input_t::send_pointer(const view_pointer_event_t& event) {
     send(record);
 }
 
-void view_input_t::type(const string_t& text) {
+void input_stream_t::type(const string_t& text) {
     if (!controls_)
         return;
     if (capabilities_.has(peer::capability_t::string_input)) {
@@ -110,7 +110,7 @@ void view_input_t::type(const string_t& text) {
     }
 }
 
-void view_input_t::press_extra_key(uint16_t key, bool is_down) {
+void input_stream_t::press_extra_key(uint16_t key, bool is_down) {
     if (!controls_ || is_down == (key == extra_key_))
         return;
     peer::key_t record;
@@ -126,19 +126,19 @@ void view_input_t::press_extra_key(uint16_t key, bool is_down) {
     }
 }
 
-void view_input_t::press_ctrl_alt_del() {
+void input_stream_t::press_ctrl_alt_del() {
     peer::ctrl_alt_del_t record;
     send(record);
 }
 
-void view_input_t::release() {
+void input_stream_t::release() {
     flush();
     for (pointer_guest_t* const guest : guests_)
         guest->let_go();
     let_go_all();
 }
 
-void view_input_t::let_go_all() {
+void input_stream_t::let_go_all() {
     keys_.release_keys();
     press_extra_key(extra_key_, false);
     for (uint32_t button = 1; held_; button <<= 1) {
@@ -147,7 +147,7 @@ void view_input_t::let_go_all() {
     }
 }
 
-void view_input_t::send(peer::record_t& record) {
+void input_stream_t::send(peer::record_t& record) {
     if (dumps_ && record.is<peer::key_t>()) {
         const auto& key = static_cast<const peer::key_t&>(record);
         log_write_l6(log_, "%s %s", key_code_name(key.key), key.flags & peer::key_t::release ? "up" : "down");
