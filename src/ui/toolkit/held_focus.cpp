@@ -17,10 +17,15 @@ gboolean on_focus(GtkWidget* held, GdkEventFocus* /*event*/, gpointer /*data*/) 
     return FALSE;
 }
 
+// What stands in a window of its own stays mapped when something around that is hidden.
+bool is_seen(GtkWidget* widget) {
+    return gtk_widget_get_mapped(widget) && gdk_window_is_viewable(gtk_widget_get_window(widget));
+}
+
 // To the nearest of the widgets around it that is still there.
 gboolean on_focus_gone(gpointer around) {
     const GList* place = static_cast<const GList*>(around);
-    while (place && !gtk_widget_get_mapped(GTK_WIDGET(place->data)))
+    while (place && !is_seen(GTK_WIDGET(place->data)))
         place = place->next;
     GtkWidget* const window = place ? gtk_widget_get_toplevel(GTK_WIDGET(place->data)) : nullptr;
     if (window && place->data != window && !gtk_window_get_focus(GTK_WINDOW(window)))
