@@ -74,7 +74,7 @@ void link_quality_tuner_t::apply_if_due(uint64_t now_ms) {
         ++band;
     if (band >= band_)
         return;
-    if (is_measured)
+    if (is_measured && band > 0) // the highest rates are guessed by what a router has let through at once
         band_ = band;
     const quality_preset_t& preset = bands[band].presets[*kind_];
     if (guessed_ == preset)

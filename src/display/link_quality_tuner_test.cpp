@@ -48,6 +48,17 @@ TEST(link_quality_tuner, chooses_for_a_route_and_for_each_wish_and_only_rises_th
     tuner.measure(89, 13000);
     expect({{2, 0, 2}});
 
+    tuner.set_route(true, false, 13500);
+    tuner.set_mode(1, 13500);
+    tuner.measure(2000, 13600);
+    expect({{9, 45, 32}});
+    tuner.measure(200, 13700); // it has carried the first picture at once, and then a film
+    expect({{7, 15, 12}});
+    tuner.measure(2000, 13800);
+    expect({{9, 45, 32}});
+    tuner.measure(200, 13900);
+    expect({});
+
     tuner.set_mode(0, 14000);
     tuner.set_route(true, true, 14000);
     expect({});

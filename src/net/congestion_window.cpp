@@ -34,10 +34,7 @@ bool congestion_window_t::wants_mark(uint64_t sent) const {
 }
 
 void congestion_window_t::add_mark(uint64_t sent, moment_t now) {
-    if (size_ != UINT32_MAX && marks_.empty() && now - last_answer_ >= least_pause) {
-        const moment_t first_answer = now + std::chrono::duration_cast<moment_t::duration>(shortest());
-        round_ = {.begin = first_answer, .sent_at = now, .arrived = arrived_, .is_busy = false};
-    }
+    round_.is_busy &= !marks_.empty() || now - last_answer_ < least_pause;
     marks_.push_back({sent, now});
     last_mark_ = sent;
 }
@@ -63,14 +60,16 @@ void congestion_window_t::set_arrived(uint64_t arrived, uint64_t sent, bool has_
 
     // What waited for a lost packet arrives all at once, but no faster than it was sent.
     const milliseconds_t elapsed = std::max(now - round_.begin, sent_at - round_.sent_at);
-    const milliseconds_t least = std::max(shortest_round, round_trip);
     if (size_ == UINT32_MAX) {
         size_ = first_size;
         arrived_ = last_mark_ = sent; // what is on its way already has no marks
         period_begin_ = now;
-    } else if (now - round_.begin < least) {
-        const milliseconds_t time = std::max(elapsed, rate() > 0 ? least : shortest_burst);
-        return take_least(static_cast<double>(arrived_ - round_.arrived) / time.count());
+    } else if (now - round_.begin < std::max(shortest_round, round_trip)) {
+        const double burst =
+            static_cast<double>(arrived_ - round_.arrived) / std::max(elapsed, shortest_burst).count();
+        if (burst_rate_ && burst > fast_rate)
+            burst_rate_ = std::max(*burst_rate_, burst);
+        return;
     } else {
         end_round(now, elapsed);
     }
@@ -78,10 +77,12 @@ void congestion_window_t::set_arrived(uint64_t arrived, uint64_t sent, bool has_
 }
 
 void congestion_window_t::end_round(moment_t now, milliseconds_t elapsed) {
-    const double rate_before = rate();
+    const double rate_before = busy_rate();
     measure(static_cast<double>(arrived_ - round_.arrived) / elapsed.count());
-    is_starting_ &= waited() < short_queue || rate() > 1.25 * rate_before;
-    double size = wanted_size(rate());
+    is_starting_ &= waited() < short_queue || busy_rate() > 1.25 * rate_before;
+    if (round_.is_busy && !is_starting_)
+        burst_rate_.reset();
+    double size = wanted_size(busy_rate());
     if (is_draining_) {
         end_period(now);
     } else if (round_.is_busy &&
@@ -89,7 +90,7 @@ void congestion_window_t::end_round(moment_t now, milliseconds_t elapsed) {
         // For a moment nothing waits on the way, or that would pass for a part of it.
         is_draining_ = true;
         unsettled_rounds_ = settling_rounds;
-        size = rate() * (shortest() * 0.75 + milliseconds_t(2)).count();
+        size = busy_rate() * (shortest() * 0.75 + milliseconds_t(2)).count();
     }
     size_ = static_cast<uint32_t>(std::clamp<double>(size, least_size, most_size));
 }
@@ -105,15 +106,8 @@ void congestion_window_t::measure(double rate_now) {
         now_.round_trip = before_.round_trip = round_.round_trip;
         is_starting_ = true;
     }
-    if (round_.is_busy)
+    if (round_.is_busy || (busy_rate() > 0 && rate_now > busy_rate())) // else the line has waited for us
         now_.rate = std::max(now_.rate, rate_now);
-    else
-        take_least(rate_now);
-}
-
-void congestion_window_t::take_least(double rate_now) {
-    if (rate_now > (rate() > 0 ? rate() : fast_rate))
-        now_.rate = rate_now;
 }
 
 double congestion_window_t::wanted_size(double rate) {

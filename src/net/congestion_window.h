@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <limits>
+#include <optional>
 
 namespace vorlix {
 
@@ -26,11 +27,11 @@ public:
     void set_arrived(uint64_t mark, uint64_t sent, bool has_more, moment_t now);
 
     bool is_full(uint64_t sent); // until the next answer
-    // What the line carries, in bytes a millisecond; 0 while it was never busy.
-    double rate() const { return std::max(now_.rate, before_.rate); }
+    // What the line carries, in bytes a millisecond; 0 while nothing is known of it.
+    double rate() const { return std::max(busy_rate(), burst_rate_.value_or(0)); }
     // How much may wait to leave, so that the line isn't idle before whoever sends has heard that there is
     // room.
-    double wanted_reserve() const { return std::max(rate() * reserve_ms, is_starting_ ? size_ : 0.0); }
+    double wanted_reserve() const { return std::max(busy_rate() * reserve_ms, is_starting_ ? size_ : 0.0); }
 
 private:
     using milliseconds_t = std::chrono::duration<double, std::milli>;
@@ -59,9 +60,9 @@ private:
 
     void end_round(moment_t now, milliseconds_t elapsed);
     void measure(double rate);
-    void take_least(double rate); // of a line that has waited for us: it carries more
     double wanted_size(double rate);
     void end_period(moment_t now);
+    double busy_rate() const { return std::max(now_.rate, before_.rate); } // 0 while it never was
     milliseconds_t shortest() const { return std::min(now_.round_trip, before_.round_trip); }
     milliseconds_t waited() const { return round_.round_trip - shortest(); } // on the way
 
@@ -74,6 +75,9 @@ private:
     bool is_starting_ = true; // the line has always carried more than before
 
     period_t now_, before_;
+    // What a fast line has carried at once, until it has been busy. Many routers let a picture through and
+    // far less of what follows, so that says nothing of how much may be on its way.
+    std::optional<double> burst_rate_ = 0;
     moment_t period_begin_;
     bool is_draining_ = false;
     uint32_t unsettled_rounds_ = 0;  // until the answers tell of the new size

@@ -26,7 +26,9 @@ public:
                 const uint64_t size = std::min<uint64_t>(packet, to_send);
                 to_send -= size;
                 sent_ += size;
-                free_ms_ = std::max(free_ms_, now_ms_) + static_cast<double>(size) / rate;
+                const uint64_t counted = size - std::min(at_once, size);
+                at_once -= size - counted;
+                free_ms_ = std::max(free_ms_, now_ms_) + static_cast<double>(counted) / rate;
                 mark();
             }
             carried += free_ms_ > now_ms_ ? step_ms : 0;
@@ -35,7 +37,8 @@ public:
         return {carried / (now_ms_ - begin), waited / steps};
     }
 
-    double rate; // in bytes a millisecond
+    double rate;          // in bytes a millisecond
+    uint64_t at_once = 0; // bytes that a router lets through before it counts
     double round_trip_ms;
     congestion_window_t window;
 
@@ -103,6 +106,19 @@ TEST(congestion_window, knows_a_fast_line_by_one_picture) {
             line.run(0.5, 500);
         line.run(1, 100'000);
         EXPECT_GT(line.window.rate(), 1500);
+    }
+}
+
+// Many lines carry a picture at once, and a film much slower.
+TEST(congestion_window, fills_no_queue_behind_a_router_that_lets_a_picture_through) {
+    for (const double round_trip_ms : {30, 150}) {
+        busy_line_t line(250, round_trip_ms);
+        line.run(2, 500);
+        line.at_once = 100'000;
+        line.run(1, 100'000);
+        EXPECT_GT(line.window.rate(), 1500);
+        EXPECT_LT(line.run(2).queue_ms, 300);
+        EXPECT_NEAR(line.window.rate(), 250, 50);
     }
 }
 
