@@ -106,6 +106,22 @@ TEST_F(way_out, is_no_command_of_the_desktop) {
     });
 }
 
+// Beside them, a click and the wheel mean something over there, too.
+TEST_F(way_out, is_no_use_of_the_pointer) {
+    use_windows([&](test_desktop_t& desktop) {
+        begin(desktop);
+        for (const int button : {1, 3, 6}) { // the window manager would take 4 and 5
+            desktop.hold_key("Control_L");
+            desktop.hold_key("Alt_L");
+            desktop.click(point_t{500, 400}, button);
+            desktop.release_key("Alt_L");
+            desktop.release_key("Control_L");
+            press_both(desktop, "x"); // by now, the first ones have been handled
+            ASSERT_TRUE(is_over_there(desktop)) << button;
+        }
+    });
+}
+
 void set_sticky_keys(const test_desktop_t& desktop, bool on) {
     Display* const display = XOpenDisplay(desktop.display().c_str());
     XkbChangeEnabledControls(display, XkbUseCoreKbd, XkbStickyKeysMask, on ? XkbStickyKeysMask : 0);
@@ -121,9 +137,14 @@ TEST_F(way_out, leaves_time_for_a_third_sticky_key) {
             desktop.press(key);
         EXPECT_TRUE(host_->hears("key " + std::to_string(KC_X)));
         EXPECT_TRUE(is_over_there(desktop));
-        desktop.press("Control_L");
-        desktop.press("Alt_L");
-        EXPECT_TRUE(is_over_there(desktop, false));
+        for (const bool clicks : {true, false}) {
+            desktop.press("Control_L");
+            desktop.press("Alt_L");
+            if (clicks)
+                desktop.click(point_t{500, 400});
+            sleep_ms(clicks ? 3500 : 0); // he has had his time by then
+            EXPECT_TRUE(is_over_there(desktop, clicks));
+        }
         set_sticky_keys(desktop, false);
     });
 }

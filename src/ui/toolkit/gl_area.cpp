@@ -1,6 +1,7 @@
 #include "ui/toolkit/gl_area.h"
 
 #include <gdk/gdkkeysyms.h>
+#include <gdk/gdkx.h>
 
 #include "ui/toolkit/gl_library.h"
 #include "ui/toolkit/gtk_signals.h"
@@ -206,6 +207,8 @@ bool gl_area_t::on_button_event(GdkEventButton* event) {
 }
 
 bool gl_area_t::on_scroll(GdkEventScroll* event) {
+    // GDK itself notes a key or a button as something that the user has done, and no wheel.
+    gdk_x11_window_set_user_time(gdk_window_get_toplevel(event->window), event->time);
     point_t steps;
     switch (event->direction) {
     case GDK_SCROLL_UP:

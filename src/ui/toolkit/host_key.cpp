@@ -39,9 +39,7 @@ void host_key_t::handle(const GdkEventKey* event) {
         return;
     }
     const bool is_one_by_one = std::exchange(held_, held_ & ~own) != both;
-    const uint32_t pressed_at = std::exchange(pressed_at_, 0);
-    // GDK notes when a key or a button last went down: a click beside them is no way out, either.
-    if (!pressed_at || gdk_x11_display_get_user_time(gdk_window_get_display(event->window)) != pressed_at)
+    if (!pressed_at_)
         return;
     if (is_one_by_one)
         sticky_.start(third_key_ms);
@@ -56,7 +54,9 @@ void host_key_t::forget() {
 
 void host_key_t::use() {
     sticky_.stop();
-    call_handler(used_);
+    // GDK notes when a key or a button last went down: a click beside them is no way out, either.
+    if (std::exchange(pressed_at_, 0) == gdk_x11_display_get_user_time(gdk_display_get_default()))
+        call_handler(used_);
 }
 
 } // namespace app
