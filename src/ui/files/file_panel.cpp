@@ -389,8 +389,9 @@ void file_panel_t::change(const string_t& name,
             show_error(result, [this, name, write_again, folder] {
                 if (folder != folder_)
                     return;
-                refused_ = name;
                 write_again();
+                if (is_written_in()) // the file may have gone
+                    refused_ = name;
             });
         else if (folder == folder_)
             done();

@@ -357,6 +357,31 @@ TEST_F(file_panel, lets_a_name_be_written_before_it_tells_of_an_error) {
     });
 }
 
+TEST_F(file_panel, forgets_a_refused_name_with_its_file) {
+    auto slow = std::make_unique<hasty_files_t>();
+    hasty_files_t& files = *slow;
+    make({}, std::move(slow));
+    use_windows([&](test_desktop_t& desktop) {
+        expect_rows(desktop, ".. sub notes.txt picture.png");
+        for (const char* const old : {"notes.txt", "picture.png"}) {
+            desktop.click(row(desktop, old));
+            desktop.press("F2");
+            desktop.press("ctrl+a");
+            desktop.type("taken");
+            desktop.press("Return");
+            EXPECT_TRUE(eventually([&] {
+                bool is_asked = false;
+                test_windows().thread.send([&] { is_asked = std::exchange(files.name, {}) == "taken"; });
+                return is_asked;
+            })) << old;
+            std::filesystem::remove(path(old));
+            expect_rows(desktop, old == std::string("notes.txt") ? ".. sub picture.png" : ".. sub");
+            test_windows().thread.send([&] { std::exchange(files.renamed, {})(io_already_exists); });
+            desktop.click("OK");
+        }
+    });
+}
+
 TEST_F(file_panel, shows_nothing_where_no_folder_opens_any_more) {
     auto lost = std::make_unique<hasty_files_t>();
     hasty_files_t& files = *lost;
