@@ -2,6 +2,7 @@
 #include <gtk/gtk.h>
 
 #include "ui/files/test_file_page.h"
+#include "ui/test_pauses.h"
 
 namespace app {
 namespace {
@@ -300,6 +301,30 @@ TEST_F(file_page, leaves_the_keys_to_the_page_that_is_seen) {
         desktop.wait_for("1234");
         desktop.click(tab.center());
         desktop.wait_for("Download");
+    });
+}
+
+TEST_F(file_page, lets_a_name_be_written_before_it_shows_a_notice) {
+    write("here/a.txt", "");
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        files_->set_active(true);
+        host.let_in(peer::own_version_record(), {permission_id_t::input, permission_id_t::file_manager});
+        wait_for_picture();
+        desktop.click("Browse files");
+        desktop.click(row(desktop, "a.txt"));
+        desktop.press("F2");
+        desktop.press("ctrl+a");
+        const std::string name(100, 'b');
+        const test_pauses_t pauses;
+        std::thread writer([&] { desktop.type(name); });
+        sleep_ms(100);
+        host.tell(peer::notice_kind_t::elevation_denied);
+        writer.join();
+        desktop.press("Return");
+        EXPECT_TRUE(pauses.were_long() ||
+                    eventually([&] { return std::filesystem::exists(path("here/" + name)); }));
+        desktop.wait_for("Elevation denied");
     });
 }
 

@@ -8,6 +8,7 @@
 #include "ui/session/session_dialogs.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/progress.h"
+#include "ui/toolkit/writing.h"
 
 namespace app {
 
@@ -129,9 +130,8 @@ void connection_page_t::build() {
     add(grow(dialogs_));
     dialogs_.on_close([this] {
         has_notice_ = false;
-        if (next_notice_)
-            return show_notice(*std::exchange(next_notice_, std::nullopt));
-        on_dialog_closed();
+        if (!show_next_notice())
+            on_dialog_closed();
     });
     if (user_choice_t* const choice = session_.find<user_choice_t>())
         choice->on_question([this, choice] {
@@ -273,10 +273,23 @@ void connection_page_t::wake() {
         callable_t<void()>(this, &connection_page_t::close)));
 }
 
+// False when there is none, or he still writes.
+bool connection_page_t::show_next_notice() {
+    next_look_.stop();
+    if (!next_notice_)
+        return false;
+    show_notice(*std::exchange(next_notice_, std::nullopt));
+    return !next_notice_;
+}
+
 void connection_page_t::show_notice(const session_notice_t& notice) {
     using enum message_t::buttons_t;
-    if (notice.kind == session_notice_t::passes && dialogs_.has_form()) {
+    constexpr uint32_t next_look_ms = 200;
+    const bool is_written = is_writing(*this); // as the name of a file, which would be lost
+    if (notice.kind == session_notice_t::passes && (dialogs_.has_form() || is_written)) {
         next_notice_ = notice;
+        if (is_written)
+            next_look_.start(next_look_ms);
         return;
     }
     const bool waits = notice.kind == session_notice_t::waits;

@@ -3,6 +3,7 @@
 #include "ui/application.h"
 #include "ui/session_frame.h"
 #include "ui/toolkit/dialog.h"
+#include "ui/toolkit/timer.h"
 
 namespace app {
 
@@ -53,6 +54,7 @@ private:
     void show(const message_t& message, const string_t& text = {}, const callable_t<void()>& retry = {},
               const callable_t<void()>& wake = {});
     bool end_session(); // false where there is something to say about it
+    bool show_next_notice();
     void show_end(result_t reason, bool was_waiting = false);
     bool may_wake(result_t reason) const; // the computer that was called
     void wake();
@@ -61,7 +63,8 @@ private:
     session_frame_t& frame_;
     column_t content_;
     dialog_area_t dialogs_{content_};
-    std::optional<session_notice_t> next_notice_; // waits until the user has done with his form
+    std::optional<session_notice_t> next_notice_; // waits until the user has written
+    ui_timer_t next_look_{[this] { show_next_notice(); }};
     enum class asked_t { nothing, password, code };
     asked_t answered_ = asked_t::nothing; // by the user. When the same is asked again, that was wrong
     bool is_waiting_ = false;             // for the other user, who is asked
