@@ -375,5 +375,64 @@ TEST(picture_coding, is_right_after_any_life) {
     }
 }
 
+// Films begin, fade and stop side by side, above a text that is scrolled, while the quality and the line
+// change. Soon after, each part is as a fresh start would show it. LIVES=300 tries as many.
+TEST(picture_coding, is_right_after_any_films) {
+    const char* const lives = std::getenv("LIVES");
+    for (uint32_t seed = 0; seed < (lives ? std::strtoul(lives, nullptr, 10) : 4u); ++seed) {
+        std::mt19937 random(seed);
+        const auto below = [&](int32_t n) {
+            return static_cast<int32_t>(random() % static_cast<uint32_t>(n));
+        };
+        test_line_t line;
+        desk_t desk({640, 384}); // whole tiles
+        struct film_t {
+            rect_t area;
+            enum { stands, plays, fades, plays_in_a_part, kinds } kind = stands;
+            uint32_t light = 0;
+        };
+        film_t films[] = {{{below(60), below(60), 280, 200}}, {{320 + below(40), below(60), 620, 200}}};
+        bool scrolls = false;
+        for (int frame = 0; frame < 150; ++frame) {
+            for (film_t& film : films) {
+                if (below(25) == 0)
+                    film.kind = decltype(film.kind)(below(film_t::kinds));
+                if (film.kind == film_t::fades)
+                    desk.fill(film.area, 0x010101 * (film.light = (film.light + random() % 4) % 256));
+                else if (film.kind != film_t::stands)
+                    desk.play_video(film.kind == film_t::plays ? film.area
+                                                               : rect_t(film.area.center(), {100, 60}));
+            }
+            scrolls ^= below(30) == 0;
+            if (scrolls)
+                desk.scroll({0, 210, 640, 384}, {0, -2 * (1 + below(8))});
+            if (below(5) == 0)
+                desk.write({below(600), 210 + below(170)}, 1 + below(10));
+            if (below(40) == 0) {
+                line.settings = {.mode = pixel_mode_t(5 + random() % 5),
+                                 .vp8_quality = static_cast<uint32_t>(below(50))};
+                line.coder.refresh(true);
+            }
+            if (below(40) == 0)
+                line.room = below(2) ? UINT32_MAX : 2000 + random() % 30'000;
+            line.show(copy_of(desk.picture));
+        }
+        EXPECT_TRUE(line.rest());
+        const surface_t fresh = shown_afresh(desk.picture, line.settings);
+        for (int32_t y = 0; y < desk.picture.height(); y += tile_size) {
+            for (int32_t x = 0; x < desk.picture.width(); x += tile_size) {
+                const auto error_of = [&](const surface_t& shown) {
+                    surface_t wanted({tile_size, tile_size}, shown.format()), seen = copy_of(wanted);
+                    wanted.copy_rect(desk.picture, {point_t{x, y}, wanted.size()}, {});
+                    seen.copy_rect(shown, {point_t{x, y}, wanted.size()}, {});
+                    return mean_error(seen, wanted);
+                };
+                EXPECT_LE(error_of(line.seen()), error_of(fresh) * 1.05 + 0.5)
+                    << "life " << seed << ", at " << x << ", " << y;
+            }
+        }
+    }
+}
+
 } // namespace
 } // namespace app
