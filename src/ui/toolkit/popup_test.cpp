@@ -195,12 +195,12 @@ TEST(choice_box, shows_that_it_has_the_keyboard) {
     window.show();
     use_windows([&](test_desktop_t& desktop) {
         desktop.turn_to("test");
-        point_t corner;
-        test_windows().thread.send([&] {
-            box.grab_focus();
-            corner = box.place().top_left();
-        });
-        EXPECT_TRUE(eventually([&] { return desktop.pixel(corner) == "#5F88CF"; }));
+        test_windows().thread.send([&] { box.grab_focus(); });
+        EXPECT_TRUE(eventually([&] {
+            point_t corner; // the window manager may still move the window
+            test_windows().thread.send([&] { corner = box.place().top_left(); });
+            return desktop.pixel(corner) == "#5F88CF";
+        }));
     });
 }
 
