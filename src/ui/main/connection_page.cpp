@@ -129,9 +129,12 @@ connection_page_t::connection_page_t(application_t& application, session_frame_t
 void connection_page_t::build() {
     add(grow(dialogs_));
     dialogs_.on_close([this] {
-        has_notice_ = false;
-        if (!show_next_notice())
-            on_dialog_closed();
+        has_notice_ = has_notice_ && dialogs_.has_message();
+        if (show_next_notice())
+            return;
+        if (is_read_ && !dialogs_.has_dialog())
+            return close();
+        on_dialog_closed();
     });
     if (user_choice_t* const choice = session_.find<user_choice_t>())
         choice->on_question([this, choice] {
@@ -210,7 +213,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      cancel,
                      true});
     case connection_state_t::running:
-        return has_notice_ ? void() : dialogs_.close_dialog();
+        return has_notice_ ? void() : dialogs_.close_message();
     case connection_state_t::closed:
         next_notice_.reset();
         break;
@@ -224,7 +227,7 @@ void connection_page_t::show_connection_state(connection_state_t state, result_t
                      .buttons = ok,
                      .is_end = true});
     if (reason == tramix_user_close && frame_.ends_with_session())
-        return frame_.leave();
+        return this->close();
     show_end(reason, was_waiting);
 }
 
@@ -346,8 +349,20 @@ bool connection_page_t::may_close(const callable_t<void()>& then) {
     dialogs_.show_dialog(
         confirm_dialog({.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = text("title")},
                        text("msg"),
-                       then));
+                       [this, then] {
+                           if (dialogs_.may_close(then))
+                               then();
+                       }));
     return false;
+}
+
+// Who was writing as the session ended goes on with that first: the tunnels are good for the next one, too.
+void connection_page_t::close() {
+    is_read_ = session_.state() == connection_state_t::closed && dialogs_.is_written_in();
+    if (is_read_)
+        dialogs_.close_message();
+    else if (dialogs_.may_close({&frame_, &session_frame_t::leave}))
+        frame_.leave();
 }
 
 bool connection_page_t::end_session() {

@@ -42,7 +42,7 @@ protected:
     void show_notice(const session_notice_t& notice) override;
     void show_password_dialog(bool may_remember, uint32_t flags) override;
     void show_two_factor_dialog() override;
-    void close() override { frame_.leave(); } // which deletes this
+    void close() override; // which deletes this, unless he still writes in a form
 
 private:
     virtual void on_dialog_closed() {}
@@ -70,6 +70,7 @@ private:
     bool is_waiting_ = false;             // for the other user, who is asked
     bool is_left_ = false;                // by the user, who may still say something
     bool has_notice_ = false;             // which stays until he has read it
+    bool is_read_ = false;                // that it has ended: he only finishes his form
     session_t session_;
 };
 

@@ -148,10 +148,8 @@ void main_window_t::call_typed() {
     const typed_address_t typed(address);
     if (typed.text.is_empty() || !may_connect_.get() || is_own(typed))
         return;
-    if (!session_ || session_->is_over()) {
-        session_t::call_t next{.address = address, .password = {}};
-        return call(std::move(next));
-    }
+    if (!session_ || session_->is_over())
+        return call_next(address, screen_call);
     const bool is_seen = called_for_ == screen_call && typed.text == typed_address_t(called_).text;
     if (is_seen) // behind this page, unless that is its own
         return shown_page() ? tabs_.select(*session_) : void();
@@ -165,7 +163,16 @@ void main_window_t::call_for(uint32_t channels) {
     const string_t address = address_.take();
     const typed_address_t typed(address);
     if (!typed.text.is_empty() && may_connect_.get() && !is_own(typed))
+        call_next(address, channels);
+}
+
+void main_window_t::call_next(const string_t& address, uint32_t channels) {
+    const auto begin = [this, address, channels] {
         call({.address = address, .password = {}, .channel_mask = channels});
+    };
+    if (session_ && !session_->may_close(begin)) // he may still be writing in the last one
+        return tabs_.select(*session_);
+    begin();
 }
 
 // Else he would be asked whether he lets himself in.
@@ -334,8 +341,11 @@ void main_window_t::close_shown() {
 
 void main_window_t::ask_close(main_page_kind_t kind) {
     window_.drop_focus();
-    if (find_page(kind)->may_close([this, kind] { close_page(kind); }))
+    page_t& page = *find_page(kind);
+    if (page.may_close([this, kind] { close_page(kind); }))
         close_page(kind);
+    else
+        tabs_.select(page);
 }
 
 void main_window_t::close_window() {
@@ -348,7 +358,10 @@ void main_window_t::close_window() {
         if (!page->may_close(go_on))
             return tabs_.select(*page);
     }
-    if (session_ && !session_->may_close({&application_, &application_t::end}))
+    // The first page is back after the session, with what he has written there.
+    if (session_ &&
+        (!first_page_.dialogs().may_close({this, &main_window_t::close_window}, &session_->dialogs()) ||
+         !session_->may_close({&application_, &application_t::end})))
         return tabs_.select(*session_);
     if (!session_ && !first_page_.dialogs().may_close({&application_, &application_t::end}))
         return tabs_.select(first_shield_);

@@ -59,8 +59,9 @@ private:
     void call(const string_t& address, uint32_t channels) override;
 
     void call_typed();
-    void call_for(uint32_t channels);          // whom the fields name
-    bool is_own(const typed_address_t& typed); // and says so
+    void call_for(uint32_t channels);                           // whom the fields name
+    void call_next(const string_t& address, uint32_t channels); // in the place of the last session
+    bool is_own(const typed_address_t& typed);                  // and says so
     void show_selected(const string_t& address);
     void close_session();
     void close_shown();

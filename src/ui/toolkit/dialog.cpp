@@ -19,8 +19,8 @@ constexpr color_t panel_grey = color_t::grey(250, 255); // that of accented()
 } // namespace
 
 dialog_t::dialog_t(const dialog_style_t& style)
-    : column_t({.panel = {.is_backdrop = style.has_backdrop}}), is_form(style.is_form), title_("", heading),
-      body_({.spacing = 10}), buttons_({.spacing = 10}) {
+    : column_t({.panel = {.is_backdrop = style.has_backdrop}}), is_form(style.is_form),
+      is_question(style.is_question), title_("", heading), body_({.spacing = 10}), buttons_({.spacing = 10}) {
     constexpr int32_t margins = 30;
     const extent_t width = {std::min(style.width, screen_size().width - margins), -1};
     add(filler(),
@@ -94,16 +94,30 @@ std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const stri
     return dialog;
 }
 
-std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const string_t& text,
+namespace {
+
+class confirm_dialog_t final : public dialog_t {
+public:
+    confirm_dialog_t(const dialog_style_t& style, const string_t& text, callable_t<void()> confirmed)
+        : dialog_t(style), ok_(tr("kl.dlg.ok"), std::move(confirmed), small) {
+        set_content(label(text, wrapped));
+        set_buttons(ok_, cancel_);
+        on_escape({this, &dialog_t::close});
+    }
+    void grab_focus() override { cancel_.grab_focus(); }
+
+private:
+    static constexpr button_style_t small = {.size = {90, 30}};
+    button_t ok_;
+    button_t cancel_{tr("kl.dlg.cancel"), {this, &dialog_t::close}, small};
+};
+
+} // namespace
+
+std::unique_ptr<dialog_t> confirm_dialog(dialog_style_t style, const string_t& text,
                                          callable_t<void()> confirmed) {
-    constexpr button_style_t small = {.size = {90, 30}};
-    auto dialog = std::make_unique<dialog_t>(style);
-    const callable_t<void()> close{dialog.get(), &dialog_t::close};
-    dialog->set_content(label(text, wrapped));
-    dialog->on_escape(close);
-    dialog->set_buttons(button(tr("kl.dlg.ok"), std::move(confirmed), small),
-                        button(tr("kl.dlg.cancel"), close, small));
-    return dialog;
+    style.is_question = true;
+    return std::make_unique<confirm_dialog_t>(style, text, std::move(confirmed));
 }
 
 std::unique_ptr<dialog_t> unsaved_dialog(callable_t<void()> given_up) {
@@ -222,7 +236,18 @@ dialog_area_t::~dialog_area_t() {
 }
 
 bool dialog_area_t::has_form() const {
-    return std::ranges::any_of(layers_, [](const auto& layer) { return layer->dialog->is_form; });
+    return std::ranges::any_of(
+        layers_, [](const auto& layer) { return layer->dialog->is_form || layer->dialog->is_question; });
+}
+
+bool dialog_area_t::is_written_in() const {
+    return std::ranges::any_of(layers_, &layer_t::is_written_in);
+}
+
+const dialog_t* dialog_area_t::find_message() const {
+    const auto found = std::ranges::find_if(
+        layers_, [](const auto& layer) { return !layer->dialog->is_form && !layer->dialog->is_question; });
+    return found == layers_.end() ? nullptr : (*found)->dialog.get();
 }
 
 void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
@@ -231,7 +256,10 @@ void dialog_area_t::show_dialog(std::unique_ptr<dialog_t> dialog) {
         tile_view_t::give_up_name(focus);
         focus = focus_of(gtk());
     }
-    if (has_dialog() && !layers_.back()->dialog->is_form) {
+    const auto is_replaced = [&dialog](const dialog_t& shown) {
+        return !shown.is_form && (shown.is_question || !dialog->is_question);
+    };
+    while (has_dialog() && is_replaced(*layers_.back()->dialog)) {
         focus = layers_.back()->before.get();
         layers_.pop_back();
     }
@@ -260,6 +288,11 @@ void dialog_area_t::close_dialog() {
         close(*layers_.back()->dialog);
 }
 
+void dialog_area_t::close_message() {
+    if (const dialog_t* const message = find_message())
+        close(*message);
+}
+
 void dialog_area_t::close(const dialog_t& dialog) {
     const auto found =
         std::ranges::find(layers_, &dialog, [](const auto& layer) { return layer->dialog.get(); });
@@ -281,12 +314,12 @@ void dialog_area_t::close(const dialog_t& dialog) {
     call_handler(closed_);
 }
 
-bool dialog_area_t::may_close(const callable_t<void()>& then) {
-    if (std::ranges::none_of(layers_, &layer_t::is_written_in))
+bool dialog_area_t::may_close(const callable_t<void()>& then, dialog_host_t* asked_in) {
+    if (!is_written_in())
         return true;
-    show_dialog(unsaved_dialog([this, then] {
-        while (has_dialog())
-            close_dialog();
+    (asked_in ? *asked_in : *this).show_dialog(unsaved_dialog([this, then] {
+        std::exchange(layers_, {}).clear(); // all at once: he isn't led back from one to the next
+        content_.set_visible(true);
         then();
     }));
     return false;

@@ -15,7 +15,8 @@ class dialog_t;
 // Who shows dialogs inside a window, in place of what the window shows otherwise: one at a time.
 class dialog_host_t {
 public:
-    // The one before is gone then, unless it is a form: that is back when this one closes.
+    // The one before is gone then, unless it is a form: that is back when this one closes. A question of the
+    // user's own leads back to whatever it covers.
     virtual void show_dialog(std::unique_ptr<dialog_t> dialog) = 0;
     virtual void close_dialog() = 0;
     virtual bool has_dialog() const = 0;
@@ -31,6 +32,7 @@ struct dialog_style_t {
     int32_t width = 500;
     bool has_backdrop = true; // a dark one; else what lies behind shows
     bool is_form = false;     // the user writes there, and has to do with it himself
+    bool is_question = false; // about what he has just asked for
 };
 
 constexpr button_style_t dialog_button = {.size = {110, 30}};
@@ -81,7 +83,7 @@ public:
 
     void set_area(dialog_area_t* area) { area_ = area; } // by the area itself
 
-    const bool is_form;
+    const bool is_form, is_question;
 
 private:
     void replace_buttons(std::span<child_t> buttons);
@@ -102,8 +104,8 @@ private:
 std::unique_ptr<dialog_t> message_dialog(const dialog_style_t& style, const string_t& text,
                                          callable_t<void()> confirmed = {});
 
-// Whether to do it: "OK", or "Cancel" as Escape.
-std::unique_ptr<dialog_t> confirm_dialog(const dialog_style_t& style, const string_t& text,
+// Whether to do what can't be taken back: "OK", or "Cancel" as Escape. That has the keyboard.
+std::unique_ptr<dialog_t> confirm_dialog(dialog_style_t style, const string_t& text,
                                          callable_t<void()> confirmed);
 
 // Whether to close what holds something that the user has written, and that would be lost.
@@ -117,13 +119,16 @@ public:
     ~dialog_area_t() override;
     void show_dialog(std::unique_ptr<dialog_t> dialog) override;
     void close_dialog() override; // that shows
+    void close_message();         // and leave what the user is busy with: a form, or a question of his own
     void close(const dialog_t& dialog);
     bool has_dialog() const override { return !layers_.empty(); }
-    bool has_form() const; // also below something else
+    bool has_message() const { return find_message() != nullptr; }
+    bool has_form() const; // or such a question; also below something else
+    bool is_written_in() const;
 
     // The user wants to close what the area stands in. False: he has written something in a form, and is
-    // asked first. It comes once he gives that up.
-    bool may_close(const callable_t<void()>& then);
+    // asked first, elsewhere if the area is hidden. It comes once he gives that up.
+    bool may_close(const callable_t<void()>& then, dialog_host_t* asked_in = nullptr);
 
     void grab_focus() override; // for the dialog, if there is one
     void on_open(callable_t<void()> opened) { opened_ = std::move(opened); }
@@ -131,6 +136,7 @@ public:
 
 private:
     class layer_t;
+    const dialog_t* find_message() const; // there is one at most
 
     callable_t<void()> opened_, closed_;
     column_t content_;
