@@ -55,8 +55,8 @@ string_t failure_text(result_t result, own_trouble_t trouble) {
 } // namespace
 
 alias_page_t::alias_page_t(page_frame_t& frame)
-    : page_t(tr("kl.alias.title"), {"contact"}, {.panel = {.background = calm_blue}}),
-      application_(frame.application()), addresses_(frame.computers().addresses),
+    : page_t(tr("kl.alias.title"), {"contact"}), application_(frame.application()),
+      addresses_(frame.computers().addresses),
       status_("", {.font = "DejaVu Sans 12", .color = white, .is_bold = true, .wraps = true}),
       status_area_({.border = 5, .size = {-1, 30}}, grow(status_)), name_({}, {this, &alias_page_t::choose}),
       choose_(tr("kl.alias.claim_alias"), {this, &alias_page_t::choose}, filled(accept_green, button_size)),
@@ -70,7 +70,7 @@ alias_page_t::alias_page_t(page_frame_t& frame)
             menu = menu.view().substr(0, menu.length() - end.size());
     }
     const string_t first = tr("kl.inst.alias.description2");
-    add(grow(centered(column(
+    content_.add(grow(centered(column(
         {.spacing = 5, .border = 20, .size = {600, -1}},
         row({.spacing = 15},
             image({"contact", 96, strong_blue}),
@@ -84,11 +84,20 @@ alias_page_t::alias_page_t(page_frame_t& frame)
             grow(name_),
             centered(choose_),
             centered(button(tr("kl.about.close"),
-                            [&frame] { frame.close_page(main_page_kind_t::alias); },
+                            [this, &frame] {
+                                const auto close = [&frame] { frame.close_page(main_page_kind_t::alias); };
+                                if (may_close(close))
+                                    close();
+                            },
                             {.size = button_size})))))));
 
+    add(grow(dialogs_));
+
     name_.set_text(suggested_alias());
-    name_.on_change({this, &alias_page_t::on_typed});
+    name_.on_change([this] {
+        is_typed_ = !name_.text().is_empty();
+        on_typed();
+    });
     service_.hear<ipc::alias_chosen_t>([this](const auto& answer) {
         given_ = answer->alias;
         on_chosen(answer->result);
@@ -121,6 +130,12 @@ void alias_page_t::on_typed() {
     else
         pause_.start(pause_ms);
     show();
+}
+
+bool alias_page_t::may_close(const callable_t<void()>& then) {
+    if (is_typed_)
+        dialogs_.show_dialog(unsaved_dialog(then));
+    return !is_typed_;
 }
 
 void alias_page_t::look_up() {
@@ -164,6 +179,7 @@ void alias_page_t::show() {
     const string_t stored = own_alias(application_.surroundings().settings);
     const string_t own = stored.is_empty() ? given_ : stored;
     const bool is_own = !own.is_empty();
+    is_typed_ = is_typed_ && !is_own;
     name_.set_enabled(!is_own && !is_waiting_);
     choose_.set_enabled(!is_own && !is_waiting_ && is_online_ && is_free_);
     if (is_own && ascii_to_lower(own) == ascii_to_lower(wanted_))

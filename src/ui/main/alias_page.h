@@ -4,7 +4,7 @@
 #include "roster/addresses.h"
 #include "roster/alias_service.h"
 #include "ui/main/page.h"
-#include "ui/toolkit/button.h"
+#include "ui/toolkit/dialog.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/timer.h"
 
@@ -16,7 +16,9 @@ class alias_page_t final : public page_t {
 public:
     explicit alias_page_t(page_frame_t& frame);
     void refresh() override;
-    void grab_focus() override { name_.grab_focus(); }
+    bool has_dialog() const override { return is_typed_; }
+    bool may_close(const callable_t<void()>& then) override;
+    void grab_focus() override { dialogs_.has_dialog() ? dialogs_.grab_focus() : name_.grab_focus(); }
 
 private:
     void on_typed();
@@ -29,6 +31,7 @@ private:
 
     application_t& application_;
     addresses_t& addresses_;
+    bool is_typed_ = false; // a name that this computer hasn't got yet
     bool is_online_ = false;
     result_t offline_;        // why, if it is
     bool is_free_ = false;    // what has been typed
@@ -43,6 +46,8 @@ private:
     row_t status_area_;
     entry_t name_;
     button_t choose_;
+    column_t content_{{.panel = {.background = calm_blue}}};
+    dialog_area_t dialogs_{content_};
     service_port_t service_;
     config_observer_t observer_; // the last member: its calls use the others
 };

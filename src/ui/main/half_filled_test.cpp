@@ -104,6 +104,24 @@ TEST_F(half_filled, is_asked_about_behind_a_session) {
     });
 }
 
+TEST_F(half_filled, is_asked_about_as_an_alias) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::alias); });
+        desktop.wait_for("Close");
+        desktop.press("ctrl+a");
+        desktop.type("anna");
+        desktop.wait_for("anna");
+        desktop.click("Close");
+        desktop.wait_for("Unsaved Changes");
+        desktop.press("Return");
+        desktop.wait_for("anna");
+        desktop.press("ctrl+w");
+        desktop.wait_for("Unsaved Changes");
+        desktop.click("OK");
+        desktop.wait_for("Remote Device");
+    });
+}
+
 // The question stands where its page is.
 TEST_F(half_filled, is_asked_about_where_it_shows) {
     use_windows([&](test_desktop_t& desktop) {
