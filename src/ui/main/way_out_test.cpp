@@ -181,5 +181,21 @@ TEST_F(way_out, is_told_to_screen_readers) {
     });
 }
 
+// Before the session it would lead nowhere, and Return would send half of it.
+TEST_F(way_out, leaves_a_code_where_it_is_written) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        ASSERT_TRUE(host.hears("call"));
+        local::login_question_t question;
+        question.kind = local::login_question_t::kind_t::code;
+        host.tell(question);
+        desktop.wait_for("OK");
+        desktop.type("123");
+        press_both(desktop);
+        desktop.type("456");
+        desktop.wait_for("123456");
+    });
+}
+
 } // namespace
 } // namespace app

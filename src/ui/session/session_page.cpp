@@ -427,7 +427,7 @@ bool session_page_t::on_key(const area_key_t& key) {
 }
 
 void session_page_t::on_host_key() {
-    if (!has_hostkey_.get() || !is_mapped())
+    if (!has_hostkey_.get() || !is_mapped() || !session().is_live()) // he may be writing his password
         return;
     is_header_asked_ = true;
     show_header(true);
