@@ -21,6 +21,15 @@ gboolean frame_focused(GtkWidget* box, GdkEventExpose* event, gpointer /*data*/)
     return FALSE;
 }
 
+// What gets the keyboard in it, perhaps only with its window, draws itself anew and not the frame.
+void follow_focus(GtkWidget* box, GtkWidget* child, gpointer /*data*/) {
+    gtk_widget_queue_draw(box);
+    if (!child)
+        return;
+    g_signal_handlers_disconnect_by_func(child, reinterpret_cast<gpointer>(gtk_widget_queue_draw), box);
+    g_signal_connect_swapped(child, "notify::has-focus", G_CALLBACK(gtk_widget_queue_draw), box);
+}
+
 } // namespace
 
 choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chosen, kind_t kind)
@@ -30,7 +39,7 @@ choice_box_t::choice_box_t(const string_array_t& texts, callable_t<void()> chose
     signals_t(this, gtk()).connect<&choice_box_t::on_size_request>("size-request");
     set_size({-1, 30}); // as entries and buttons beside it
     g_signal_connect_after(gtk(), "expose-event", G_CALLBACK(frame_focused), nullptr);
-    g_signal_connect(gtk(), "set-focus-child", G_CALLBACK(gtk_widget_queue_draw), nullptr);
+    g_signal_connect(gtk(), "set-focus-child", G_CALLBACK(follow_focus), nullptr);
     signals_t(this, gtk())
         .connect<&choice_box_t::on_changed>("changed")
         .connect<&choice_box_t::on_scroll>("scroll-event");
