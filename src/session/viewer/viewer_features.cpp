@@ -134,6 +134,7 @@ void elevation_t::give_account(const string_t& user, const string_t& password) {
     if (!can_with_password()) // nobody else gets them
         return;
     log_write_l6(log_, "gives the host credentials for more rights");
+    user_ = user;
     session_.tell_service(local::notice_t(notice_kind_t::elevate_as, user, password));
 }
 
@@ -159,6 +160,7 @@ std::vector<record_handler_t> elevation_t::service_handlers() {
 // --- One of several users
 
 void user_choice_t::choose(const string_t& account) {
+    account_ = account;
     peer::file_path_record_t parts; // "DOMAIN\user"
     path_split(account, parts);
     session_.tell_service(local::notice_t(notice_kind_t::choose_account, parts.name, parts.directory));

@@ -35,11 +35,13 @@ public:
     bool can_with_password() const;
     void ask();                                                        // the user there
     void give_account(const string_t& user, const string_t& password); // without asking him
+    const string_t& user() const { return user_; }                     // of the last try; for the windows
 
 private:
     std::vector<record_handler_t> service_handlers() override;
 
     const log_source_t log_{"elevation"};
+    string_t user_;
     feature_session_t& session_;
 };
 
@@ -51,7 +53,8 @@ public:
         ui_.open();
     }
     void on_question(callable_t<void()> asked) { asked_ = std::move(asked); }
-    void choose(const string_t& account); // "DOMAIN\\user"; "" for who sits there
+    void choose(const string_t& account);                // "DOMAIN\\user"; "" for who sits there
+    const string_t& account() const { return account_; } // of the last try; for the windows
 
 private:
     using session_feature_t::choose;
@@ -59,6 +62,7 @@ private:
 
     feature_session_t& session_;
     callable_t<void()> asked_;
+    string_t account_;
     msg_port_t ui_;
 };
 

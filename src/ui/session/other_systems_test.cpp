@@ -56,6 +56,12 @@ TEST_F(other_systems_windows, offer_what_the_host_announces) {
         desktop.wait_for("Awaiting Authentication");
         host.tell(notice_kind_t::wrong_credentials);
         confirm("Elevation authentication error");
+        choose("Actions", "Request elevation");
+        desktop.wait_for("admin"); // only the password has to be typed again
+        sleep_ms(700);             // until it takes keys
+        desktop.type("better");
+        desktop.press("Return");
+        EXPECT_TRUE(host.hears("notice 8 admin/better"));
         host.tell(notice_kind_t::elevation_failed);
         confirm("Elevation failed");
 
@@ -79,8 +85,9 @@ TEST_F(other_systems_windows, ask_for_one_of_the_users) {
         desktop.press("Return");
         EXPECT_TRUE(host.hears("notice 15 alice/CORP"));
         desktop.wait_for("Cancel");
-        host.tell(notice_kind_t::accounts);
-        desktop.wait_for("Console");
+        host.tell(notice_kind_t::accounts); // he has misspelt it
+        desktop.wait_for("CORP\\alice");
+        desktop.click("Console");
         desktop.click("OK");
         EXPECT_TRUE(host.hears("notice 15 /"));
     });

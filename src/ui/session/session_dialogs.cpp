@@ -23,8 +23,11 @@ public:
             set_content(label(tr("kl.dlg.elevation.request.auth_ask"), wrapped));
         set_buttons(ok_, cancel_);
         on_escape({this, &dialog_t::close});
+        user_.set_text(elevation.user()); // whose password may have been wrong
+        give_.set_on(!elevation.user().is_empty());
         enable_account();
     }
+    void grab_focus() override { give_.is_on() ? password_.grab_focus() : dialog_t::grab_focus(); }
 
 private:
     void enable_account() {
@@ -64,8 +67,11 @@ public:
         name_field(account_, tr("kl.dlg.terminal.user"));
         set_content(label(tr("kl.dlg.terminal.users_logged_on"), wrapped), console_, user_, account_);
         set_buttons(ok_, cancel_);
+        account_.set_text(choice.account()); // which may have been misspelt
+        user_.set_on(!choice.account().is_empty());
         enable_account();
     }
+    void grab_focus() override { user_.is_on() ? account_.grab_focus() : dialog_t::grab_focus(); }
 
 private:
     void enable_account() {
