@@ -75,6 +75,7 @@ setting_entry_t<T>::setting_entry_t(const settings_place_t& place, const string_
         if (is_showing_)
             return;
         is_typed_ = true;
+        set_frame_color(frame_grey);
         if (on_typing_)
             on_typing_();
     });
@@ -108,6 +109,8 @@ void setting_entry_t<T>::store() {
         T value{};
         return setting_type_t<T>::parse(text(), value) ? std::optional(value) : std::nullopt;
     }();
+    if (!typed && !text().is_empty())
+        return set_frame_color(alert_red);
     is_typed_ = false;
     if (typed && *typed != setting_.get())
         setting_.set(*typed);
@@ -131,6 +134,7 @@ void setting_entry_t<T>::show() {
         return;
     const T value = setting_.get();
     is_showing_ = true;
+    set_frame_color(frame_grey);
     set_text(form_.show ? form_.show(value) : setting_type_t<T>::to_text(value));
     is_showing_ = false;
 }

@@ -91,7 +91,7 @@ class setting_entry_t final : public entry_t {
 public:
     struct form_t {
         callable_t<string_t(const T&)> show = {};
-        callable_t<std::optional<T>(const string_t&)> read = {}; // nothing: what holds comes back
+        callable_t<std::optional<T>(const string_t&)> read = {}; // nothing: it stays, in red
     };
     setting_entry_t(const settings_place_t& place, const string_t& key, const entry_style_t& style,
                     form_t form = {});

@@ -11,6 +11,7 @@ class security_page_t final : public settings_page_t {
 public:
     explicit security_page_t(const settings_place_t& place);
     void show_part(uint32_t number) override;
+    bool is_changed() const override { return timeout_.is_enabled() && timeout_.is_typed(); }
 
 private:
     void show_timeout();

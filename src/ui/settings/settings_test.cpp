@@ -683,8 +683,14 @@ TEST_F(settings, keep_what_is_half_written) {
         desktop.click("25");
         desktop.press("ctrl+a");
         desktop.type("0");
+        desktop.press("Tab"); // what is wrong stays, and doesn't count
+        test_windows().thread.send([&] { EXPECT_FALSE(may_close({})); });
+        desktop.wait_for("Unsaved Changes");
         desktop.press("Return");
+        desktop.click("0");
+        desktop.press("Escape");
         desktop.wait_for("25");
+        test_windows().thread.send([&] { EXPECT_TRUE(may_close({})); });
 
         desktop.click("Add an address");
         desktop.type("123 456 789");

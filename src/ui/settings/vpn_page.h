@@ -8,6 +8,9 @@ namespace app {
 class vpn_page_t final : public settings_page_t {
 public:
     explicit vpn_page_t(const settings_place_t& place);
+    bool is_changed() const override {
+        return addresses_.is_enabled() && (start_address_.is_typed() || netmask_.is_typed());
+    }
 
 private:
     void show();
