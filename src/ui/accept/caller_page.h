@@ -32,8 +32,10 @@ public:
     accept_session_t* session() const { return session_; }
     const accept_status_t& status() const { return status_; } // as shown
     string_t tab_title(uint32_t most_letters) const;          // his name
-    void come_forward();                                      // in the place of another page
-    bool is_shielded() const { return shield_.is_up(); }      // something has just happened to him
+    // The user is writing to him, and could still send it.
+    bool is_written_in() const { return session_ && panels_.is_written_in(); }
+    void come_forward();                                 // in the place of another page
+    bool is_shielded() const { return shield_.is_up(); } // something has just happened to him
 
 private:
     using state_t = accept_status_t::state_t;

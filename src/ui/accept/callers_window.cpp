@@ -76,7 +76,7 @@ void callers_window_t::add_session(accept_session_t& session) {
         page = pages_.back().get();
         tabs_.add(*page, {.close_asked = [this, page] {
             if (!has_news())
-                close_page(*page);
+                ask_close_page(*page);
         }});
     }
     show_titles();
@@ -114,8 +114,10 @@ void callers_window_t::remove_session(accept_session_t& session, result_t reason
         return;
     page->end(reason);
     show_titles();
-    if (reason == tramix_switched_sides) // he is seen now: that goes on in a window of its own
+    if (reason == tramix_switched_sides) { // he is seen now: that goes on in a window of its own
+        content_.close_dialog();           // which may ask about him
         return close_page(*page);
+    }
     window_.ask_for_attention(); // it is an icon since he was let in
 }
 
@@ -143,6 +145,15 @@ void callers_window_t::close_page(const caller_page_t& page) {
     }
 }
 
+void callers_window_t::ask_close_page(const caller_page_t& page) {
+    if (!page.is_written_in())
+        return close_page(page);
+    content_.show_dialog(unsaved_dialog([this, &page] {
+        content_.close_dialog();
+        close_page(page);
+    }));
+}
+
 // Something that the user may not have seen yet. Tabs have moved for a newcomer, and who closes the window
 // means the others.
 bool callers_window_t::has_news() const {
@@ -157,12 +168,14 @@ void callers_window_t::ask_close() {
     });
     if (!is_used)
         return end_all();
-    if (!content_.has_dialog())
-        content_.show_dialog(confirm_dialog({.drawing = {"monitor_unplugged", 48, alert_red},
-                                             .title = tr("kl.accept.confirm_close.title"),
-                                             .width = 300},
-                                            tr("kl.accept.confirm_close.msg"),
-                                            {this, &callers_window_t::end_all}));
+    string_t question = tr("kl.accept.confirm_close.msg");
+    if (std::ranges::any_of(pages_, [](const auto& page) { return page->is_written_in(); }))
+        question += "\n\n" + tr("kl.dlg.unsaved.msg");
+    content_.show_dialog(confirm_dialog({.drawing = {"monitor_unplugged", 48, alert_red},
+                                         .title = tr("kl.accept.confirm_close.title"),
+                                         .width = 300},
+                                        question,
+                                        {this, &callers_window_t::end_all}));
 }
 
 void callers_window_t::end_all() {

@@ -48,6 +48,7 @@ private:
     caller_page_t* find(const accept_session_t& session) const;
     void turn_to_next();
     void close_page(const caller_page_t& page); // and ends its session
+    void ask_close_page(const caller_page_t& page);
     bool has_news() const;
     void ask_close();
     void end_all();

@@ -73,6 +73,10 @@ void caller_panels_t::set_seen(bool on) {
         select(*selected_);
 }
 
+bool caller_panels_t::is_written_in() const {
+    return std::ranges::any_of(entries_, [](const auto& entry) { return entry->panel->is_written_in(); });
+}
+
 void caller_panels_t::select(entry_t& entry) {
     selected_ = &entry;
     entry.button->set_on(true);

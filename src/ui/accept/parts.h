@@ -16,8 +16,9 @@ public:
     const string_t title; // of the button that shows it
 
     virtual void set_session(accept_session_t* session) = 0; // null: it is over, and what was said stays
-    virtual void refresh() {}  // what the session or its features tell has changed
-    virtual void on_shown() {} // the user has chosen it, or comes back for its news
+    virtual void refresh() {}                            // what the session or its features tell has changed
+    virtual void on_shown() {}                           // the user has chosen it, or comes back for its news
+    virtual bool is_written_in() const { return false; } // what isn't sent yet
 
     // Whether the session has it at all.
     bool is_there() const { return is_there_; }
@@ -50,6 +51,7 @@ public:
     void set_session(accept_session_t* session);
     void refresh();
     void set_seen(bool on); // the caller's page is in front of the user
+    bool is_written_in() const;
 
 private:
     struct entry_t {

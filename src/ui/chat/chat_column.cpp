@@ -27,6 +27,7 @@ public:
             set_there(chat_->is_there());
         panel_.refresh();
     }
+    bool is_written_in() const override { return panel_.is_written_in(); }
     void on_shown() override {
         if (may_take_keyboard(panel_))
             panel_.grab_focus();

@@ -242,6 +242,36 @@ TEST_F(chat_column, tells_who_of_several_has_written) {
     });
 }
 
+TEST_F(chat_column, asks_before_a_message_that_is_not_sent_goes) {
+    use_windows([&](test_desktop_t& desktop) {
+        const auto viewer = let_in(desktop);
+        bring_back(desktop);
+        say([&](const peer::chat_t& record) { viewer->send(record); }, "Hello?");
+        EXPECT_TRUE(reads(desktop, "Hello?\n"));
+        const rect_t send = desktop.wait_for("Send").place;
+        desktop.click(point_t{send.left - 50, send.center().y});
+        desktop.type("And now?");
+        desktop.wait_for("And now?");
+        const std::string lost = "If you close this now, what you have entered will be lost.";
+        const auto asks = [&] {
+            return eventually([&] {
+                return std::ranges::any_of(desktop.shown(), [&](const auto& shown) {
+                    return shown.text.find(lost) != std::string::npos;
+                });
+            });
+        };
+        desktop.press("alt+F4"); // also ends the session, which is the same question
+        EXPECT_TRUE(asks());
+        desktop.press("Escape");
+        const rect_t tab = desktop.wait_for("Alice").place;
+        desktop.wait_for("And now?");
+        desktop.click(point_t{tab.left - 14, tab.center().y});
+        desktop.wait_for("Unsaved Changes");
+        desktop.click("OK");
+        EXPECT_TRUE(eventually([&] { return is_unused.load(); }));
+    });
+}
+
 // One calls again, whose last words he hasn't read yet, while he writes to somebody else.
 TEST_F(chat_column, gets_no_words_that_are_for_another_caller) {
     use_windows([&](test_desktop_t& desktop) {
