@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
 
+#include "channels/chat.h"
 #include "ui/files/test_file_page.h"
 #include "ui/test_pauses.h"
 
@@ -214,7 +215,11 @@ TEST_F(file_page, tells_what_could_not_be_copied) {
     });
 }
 
+// Once about all that would be lost.
 TEST_F(file_page, asks_before_its_session_ends_in_the_middle_of_a_copy) {
+    features.push_back([](feature_session_t& session) -> std::unique_ptr<session_feature_t> {
+        return std::make_unique<chat_t>(session, translations());
+    });
     for (const char* const side : {"here/", "there/"})
         write(std::string(side) + "a.txt", side);
     use_windows([&](test_desktop_t& desktop) {
@@ -224,12 +229,21 @@ TEST_F(file_page, asks_before_its_session_ends_in_the_middle_of_a_copy) {
         desktop.click(row(desktop, "a.txt"));
         desktop.click("Upload");
         desktop.wait_for("Copy and replace");
+        desktop.click("Chat");
+        desktop.type("And now?");
+        desktop.wait_for("And now?");
+        desktop.click("Chat");
         close_tab();
         desktop.wait_for("Files are still being copied");
+        desktop.wait_for(
+            "If you close the session now, some files will not arrive. Do you want to close it?\n\n"
+            "If you close this now, what you have entered will be lost. Do you want to close it?");
         desktop.press("Escape");
         desktop.click("Copy and replace");
         desktop.wait_for("a.txt, 5 B, Finished (Upload)");
         close_tab();
+        desktop.wait_for("Unsaved Changes");
+        desktop.click("OK");
         desktop.wait_for("Remote Device");
     });
 }

@@ -342,17 +342,22 @@ bool connection_page_t::may_leave() {
 }
 
 bool connection_page_t::may_close(const callable_t<void()>& then) {
-    const char* const key = session_.is_live() ? unfinished() : nullptr;
-    if (!key)
+    const std::vector<const char*> keys = session_.is_live() ? unfinished() : std::vector<const char*>();
+    if (keys.empty())
         return dialogs_.may_close(then);
-    const auto text = [key](const char* part) { return tr(string_format(runtime_format(key), part)); };
-    dialogs_.show_dialog(
-        confirm_dialog({.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = text("title")},
-                       text("msg"),
-                       [this, then] {
-                           if (dialogs_.may_close(then))
-                               then();
-                       }));
+    const auto text = [](const char* key, const char* part) {
+        return tr(string_format(runtime_format(key), part));
+    };
+    string_t question;
+    for (const char* const key : keys)
+        question.append_separated(text(key, "msg"), "\n\n");
+    dialogs_.show_dialog(confirm_dialog(
+        {.drawing = {"monitor_unplugged", drawing_size, alert_red}, .title = text(keys.front(), "title")},
+        question,
+        [this, then] {
+            if (dialogs_.may_close(then))
+                then();
+        }));
     return false;
 }
 

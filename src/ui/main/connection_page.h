@@ -46,7 +46,7 @@ protected:
 
 private:
     virtual void on_dialog_closed() {}
-    virtual const char* unfinished() const { return nullptr; } // as session_panel_t::unfinished()
+    virtual std::vector<const char*> unfinished() const { return {}; } // as session_panel_t::unfinished()
     virtual void add_farewell(column_t& /*dialog*/) {} // to the dialog that tells how the session has ended
 
     struct message_t;

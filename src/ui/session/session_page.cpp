@@ -158,14 +158,14 @@ void session_page_t::on_shown() {
         set_fullscreen(true);
 }
 
-const char* session_page_t::unfinished() const {
+std::vector<const char*> session_page_t::unfinished() const {
+    std::vector<const char*> questions;
     for (const panel_tab_t& tab : panels_)
-        if (const char* const question = tab.panel->unfinished())
-            return question;
+        questions.push_back(tab.panel->unfinished());
     for (const auto& piece : tool_pieces_)
-        if (const char* const question = piece->unfinished())
-            return question;
-    return nullptr;
+        questions.push_back(piece->unfinished());
+    std::erase(questions, nullptr);
+    return questions;
 }
 
 void session_page_t::on_dialog_closed() {

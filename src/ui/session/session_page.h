@@ -40,7 +40,7 @@ private:
     void show_connection_state(connection_state_t state, result_t reason) override;
     void show_notice(const session_notice_t& notice) override;
     void on_dialog_closed() override;
-    const char* unfinished() const override;
+    std::vector<const char*> unfinished() const override;
     void add_farewell(column_t& dialog) override;
     void show_monitors(const array_t<peer::monitor_info_t>& monitors) override;
     void show_picture(uint8_t monitor, const ref_ptr<remote_picture_t>& picture) override;
