@@ -211,6 +211,26 @@ TEST_F(address_book_page, says_why_a_form_has_gone_with_its_book) {
     });
 }
 
+TEST_F(address_book_page, keeps_a_tag_for_an_entry_that_has_gone) {
+    fill(2);
+    open_page();
+    use_windows([&](test_desktop_t& desktop) {
+        desktop.click(row(1), 3);
+        desktop.click("Manage Tags");
+        desktop.wait_for("Tags for Anna 001");
+        desktop.type("urgent");
+        test_windows().thread.send([&] {
+            vorlix::roster_request_t request(vorlix::roster_request_kind_t::delete_multiple_roster_items,
+                                             book);
+            request.item_keys.append(relay.account.books.first().items.first().item_id);
+            relay.change(request);
+        });
+        desktop.press("Return");
+        desktop.wait_for("This did not work. Please try again later.\n(vorlix_not_found)\nAnna 001");
+        EXPECT_TRUE(desktop.shows("urgent"));
+    });
+}
+
 // As the other computer's window shows it.
 TEST_F(address_book_page, finds_an_id_in_groups) {
     fill(3);
