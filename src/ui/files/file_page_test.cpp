@@ -342,6 +342,25 @@ TEST_F(file_page, lets_a_name_be_written_before_it_shows_a_notice) {
     });
 }
 
+// What the session waits for stays until it is over.
+TEST_F(file_page, shows_no_notice_in_place_of_a_later_one) {
+    use_windows([&](test_desktop_t& desktop) {
+        test_other_host_t& host = call();
+        host.let_in(peer::own_version_record(), {permission_id_t::input});
+        wait_for_picture();
+        test_windows().thread.send([&] { window().show_page(main_page_kind_t::welcome); });
+        const rect_t tab = desktop.wait_for("10.0.0.2").place;
+        desktop.press("ctrl+a"); // in the address field
+        desktop.type("12");
+        host.tell(peer::notice_kind_t::elevation_denied);
+        host.tell(peer::notice_kind_t::display_restarts, peer::notice_t::waits_for_user);
+        sleep_ms(1500); // he doesn't write any more
+        desktop.click(tab.center());
+        desktop.wait_for("Cancel");
+        EXPECT_FALSE(desktop.shows("Elevation denied"));
+    });
+}
+
 TEST_F(file_page, is_marked_in_place_of_the_screen) {
     use_windows([&](test_desktop_t& desktop) {
         test_other_host_t& host = call();

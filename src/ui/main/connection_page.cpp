@@ -146,6 +146,7 @@ void connection_page_t::build() {
 // With `retry`, something can be done about it; with `wake`, even more.
 void connection_page_t::show(const message_t& message, const string_t& text, const callable_t<void()>& retry,
                              const callable_t<void()>& wake) {
+    next_look_.stop(); // a notice that waits comes after this
     const dialog_style_t style = {.drawing = {message.drawing, drawing_size, message.color},
                                   .title = tr(message.title)};
     const bool ends_session = session_.state() != connection_state_t::closed && !retry &&
