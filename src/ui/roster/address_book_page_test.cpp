@@ -222,7 +222,7 @@ TEST_F(address_book_page, keeps_a_tag_for_an_entry_that_has_gone) {
         test_windows().thread.send([&] {
             vorlix::roster_request_t request(vorlix::roster_request_kind_t::delete_multiple_roster_items,
                                              book);
-            request.item_keys.append(relay.account.books.first().items.first().item_id);
+            request.item_keys.push(relay.account.books.first().items.first().item_id);
             relay.change(request);
         });
         desktop.press("Return");
