@@ -218,7 +218,7 @@ TEST_F(chat_column, gets_his_whole_sentence_when_somebody_else_calls) {
         const std::string text(200, 'x');
         const test_pauses_t pauses;
         std::thread writer([&] { desktop.type(text); });
-        sleep_ms(200);
+        EXPECT_TRUE(eventually([&] { return desktop.mentions("xxx"); }));
         const auto next = host.connect();
         next->ask();
         writer.join();
