@@ -215,6 +215,8 @@ TEST_F(chat_column, gets_his_whole_sentence_when_somebody_else_calls) {
         say([&](const peer::chat_t& record) { first->send(record); }, "Hello?");
         bring_back(desktop);
         EXPECT_TRUE(reads(desktop, "Hello?\n"));
+        const rect_t send = desktop.wait_for("Send").place;
+        desktop.click(point_t{send.left - 50, send.center().y});
         const std::string text(200, 'x');
         const test_pauses_t pauses;
         std::thread writer([&] { desktop.type(text); });
