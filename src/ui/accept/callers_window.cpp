@@ -4,7 +4,6 @@
 
 #include "config/program_texts.h"
 #include "ui/toolkit/texts.h"
-#include "ui/toolkit/writing.h"
 
 namespace app {
 

@@ -8,7 +8,6 @@
 #include "ui/session/session_dialogs.h"
 #include "ui/toolkit/entry.h"
 #include "ui/toolkit/progress.h"
-#include "ui/toolkit/writing.h"
 
 namespace app {
 

@@ -1,6 +1,5 @@
 #include "ui/toolkit/gl_area.h"
 
-#include <gdk/gdkkeysyms.h>
 #include <gdk/gdkx.h>
 
 #include "ui/toolkit/gl_library.h"

@@ -185,9 +185,12 @@ void window_t::ask_for_attention() {
 bool window_t::has_focus() const {
     return gtk_window_is_active(GTK_WINDOW(gtk()));
 }
+static uint32_t idle_ms_of(GtkWidget* window) {
+    return gdk_x11_get_server_time(gtk_widget_get_window(window)) -
+           gdk_x11_display_get_user_time(gtk_widget_get_display(window));
+}
 uint32_t window_t::idle_ms() const {
-    return gdk_x11_get_server_time(gtk_widget_get_window(gtk())) -
-           gdk_x11_display_get_user_time(gtk_widget_get_display(gtk()));
+    return idle_ms_of(gtk());
 }
 
 void window_t::drop_focus() {
@@ -204,6 +207,13 @@ bool may_take_keyboard(const widget_t& taker) {
     const bool is_written_in =
         focus && gtk_widget_get_mapped(focus) && (GTK_IS_EDITABLE(focus) || GTK_IS_TEXT_VIEW(focus));
     return !is_written_in || is_asked_for();
+}
+
+bool is_writing(const widget_t& widget) {
+    constexpr uint32_t pause_ms = 1000; // nobody who writes pauses for so long, but to read
+    GtkWidget* const window = gtk_widget_get_toplevel(widget.gtk());
+    return !may_take_keyboard(widget) && gtk_window_is_active(GTK_WINDOW(window)) &&
+           idle_ms_of(window) < pause_ms;
 }
 
 extent_t screen_size() {

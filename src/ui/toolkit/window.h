@@ -81,5 +81,7 @@ extent_t screen_size(); // at 96 dpi
 // Whether it may take the keyboard now, from whatever has that in its window. Nobody takes it from somebody
 // who writes, unless he has asked for it by a key or a click; and nothing that stands behind another page.
 bool may_take_keyboard(const widget_t& taker);
+// Whether the user is writing in the widget's window at this moment, and not only able to.
+bool is_writing(const widget_t& widget);
 
 } // namespace app
